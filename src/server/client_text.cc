@@ -297,6 +297,10 @@ class ConstantFinder {
       return constant;
     }
     const TokenKind before = kept.size() > 1 ? kept[kept.size() - 2].kind : Eof;
+    if (token->is_word("array") && token[1].kind == LBracket) {
+      const bool is_read_by_parser = before == LParen && kept.size() > 2 && kept[kept.size() - 3].kind == In;
+      return is_read_by_parser ? std::nullopt : read_array(token, constant);
+    }
     const bool is_call = token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof;
     // `(-5)::bigint`, where these are no parentheses of a call.
     const bool is_enclosed = token->kind == LParen && precedes_operand(before);
@@ -328,6 +332,24 @@ class ConstantFinder {
       }
       constant.literal = *std::move(literal);
     }
+    token = next;
+    return constant;
+  }
+
+  // `ARRAY[0.5, -1]`, as psycopg2 writes a list.
+  std::optional<ClientConstant> read_array(const Token*& token, ClientConstant constant) const {
+    std::vector<Value> numbers;
+    const Token* next = token + 1;
+    do {
+      const bool is_negative = (++next)->kind == Minus;
+      next += is_negative;
+      if (next->kind != IntLit && next->kind != FloatLit) return std::nullopt;
+      const Value number = *literal_at(next++);
+      numbers.push_back(is_negative ? *negated(number) : number);
+    } while (next->kind == Comma);
+    if (next->kind != RBracket) return std::nullopt;
+    constant.literal = Value::array(std::move(numbers));
+    accept_casts(constant, ++next);
     token = next;
     return constant;
   }

@@ -278,8 +278,10 @@ def test_a_list_of_numbers_is_a_vector_where_one_belongs(server):
     with connect(server, autocommit=True) as connection:
         connection.execute("CREATE TABLE points (n BIGINT, v FLOAT32_VECTOR)")
         connection.execute("INSERT INTO points VALUES (1, %s), (2, %b)", [[1.0, 0.0], [0.5, 2.0]])
-        nearest = "SELECT n FROM points ORDER BY l2_distance(v, %s) LIMIT 1"
-        assert connection.execute(nearest, [[0, 1]]).fetchall() == [(2,)]
+        connection.execute("INSERT INTO points VALUES (3, ARRAY[3.0, -1])")  # as psycopg2 writes a list
+        nearest = "SELECT n FROM points ORDER BY l2_distance(v, {}) LIMIT 1"
+        assert connection.execute(nearest.format("%s"), [[0, 1]]).fetchall() == [(2,)]
+        assert connection.execute(nearest.format("ARRAY[2.5, -2]::FLOAT8[]")).fetchall() == [(3,)]
         with pytest.raises(psycopg.ProgrammingError, match="a vector of numbers"):
             connection.execute("SELECT %s", [[True]])
 
