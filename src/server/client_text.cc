@@ -78,9 +78,7 @@ bool is_name(TokenRange before, const Token* word) {
   const Token* last = &before.back();
   while (last->kind == Not && last != before.data()) --last;
   const auto follows = [&](auto... kinds) { return ((last->kind == kinds) || ...); };
-  // `DO UPDATE SET a = 1`, and `SELECT a AS by`, whose alias is in lower case.
-  if (word->kind == Set && follows(Update) && (word[1].kind != Set || word[2].kind == Eq)) return false;
-  if (word->kind == By && follows(As)) return false;
+  if (word->kind == Set && follows(Update) && last != before.data()) return false;  // `DO UPDATE SET a = 1`
   if (follows(Dot, As, Into, Table, Column, To, Exists) || last->is_word("references")) return true;
   if (place < kFunctionWords && word[1].kind == LParen) return false;
   return precedes_operand(last->kind);
@@ -164,6 +162,7 @@ class ConstantFinder {
         const bool is_free = is_name(kept, token);
         kept.push_back(*token);
         if (is_free) kept.back().kind = Identifier;
+        if (is_free && token->kind == By) kept.back().characters = "by";  // an alias `BY` has always been in lower case
         if (std::optional<ClientConstant> constant = read_constant(token)) {
           const bool is_enclosed = kept.back().kind == LParen;  // and stays so, as GROUP BY takes no other constant
           if (is_enclosed) put(kept.back(), Parameter);
