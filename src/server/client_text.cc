@@ -1,7 +1,5 @@
 #include "server/client_text.h"
 
-#include <cmath>
-
 #include "data/text_value.h"
 #include "query/ast/tree_calls.h"
 #include "query/parser/parser.h"
@@ -11,32 +9,6 @@ namespace corvane {
 namespace {
 
 using TokenRange = std::span<const Token>;
-
-bool is_text(WireType type) { return type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar; }
-bool is_time(WireType type) {
-  return type == WireType::Date || type == WireType::Timestamp || type == WireType::Timestamptz;
-}
-bool is_number(WireType type) {
-  return type == WireType::Int2 || type == WireType::Int4 || type == WireType::Int8 || type == WireType::Float4 ||
-         type == WireType::Float8 || type == WireType::Numeric;
-}
-
-// Whether a constant of one type can be cast to the other.
-bool can_become(WireType from, WireType to) {
-  if (from == to || item_type_of(to)) return true;
-  return !item_type_of(from) && (is_text(from) || is_text(to) || is_time(to) || is_number(to));
-}
-
-// Whether the engine casts what is no constant of the type. A text that is none is wrong. So is a number, except that one
-// with a fraction becomes an integer, and any integer a Boolean. Inside an expression, the engine decides on numbers.
-bool may_engine_cast(const Value& value, WireType type, bool is_in_expression) {
-  const Value number = value.is_decimal() ? without_digits(value) : value;
-  if (number.kind() == ValueKind::String || type == WireType::Numeric) return false;
-  if (is_in_expression) return true;
-  if (type == WireType::Bool) return number.is_signed();
-  if (!number.is_float() || (type != WireType::Int4 && type != WireType::Int8)) return false;
-  return cast_parameter(Value::float64(std::trunc(number.as_float64())), {type}).has_value();
-}
 
 bool is_operator(TokenKind kind) {
   return kind == TokenKind::Star || kind == TokenKind::Unknown || (kind >= TokenKind::Eq && kind <= TokenKind::Percent);
@@ -163,11 +135,10 @@ class ConstantFinder {
         kept.push_back(*token);
         if (is_free) kept.back().kind = Identifier;
         if (is_free && token->kind == By) kept.back().characters = "by";  // an alias `BY` has always been in lower case
+        const TokenKind kind = kept.back().kind;
+        is_stored_ = kind == Values || kind == Set || (is_stored_ && kind != Where && kind != Select);
         if (std::optional<ClientConstant> constant = read_constant(token)) {
-          const bool is_enclosed = kept.back().kind == LParen;  // and stays so, as GROUP BY takes no other constant
-          if (is_enclosed) put(kept.back(), Parameter);
           stand_in(kept.back(), std::move(*constant));
-          if (is_enclosed) put(kept.back(), RParen);
         } else {
           ++token;
         }
@@ -184,11 +155,7 @@ class ConstantFinder {
     return !kept.empty() && std::ranges::count(kBeforeTable, kept.back().kind) > 0;
   }
 
-  Token& put(const Token& place, TokenKind kind) {
-    Token& token = statement_.tokens.emplace_back(place);
-    token.kind = kind;
-    return token;
-  }
+  void put(const Token& place, TokenKind kind) { statement_.tokens.emplace_back(place).kind = kind; }
 
   // `= ANY (` becomes `IN (`, and `<> ALL (` becomes `NOT IN (`.
   bool change_list(const Token*& token) {
@@ -226,9 +193,9 @@ class ConstantFinder {
       put(*token, !is_like ? Regexp : ignores_case ? ILike : Like);
       if (ignores_case && !is_like) {
         constexpr std::string_view kOption = "(?i)";
-        Token& option = put(*token, StringLit);
-        option.characters = kOption.data();
-        option.size = kOption.size();
+        put(*token, StringLit);
+        statement_.tokens.back().characters = kOption.data();
+        statement_.tokens.back().size = kOption.size();
         put(*token, Concat);
       }
       return token += 1 + is_like + ignores_case, true;
@@ -266,19 +233,20 @@ class ConstantFinder {
 
   // Casts the constant to the type that stands at `token`, and moves `token` behind it. Returns false where the statement
   // itself must cast.
-  static bool accept_type(ClientConstant& constant, const Token*& token) {
+  bool accept_type(ClientConstant& constant, const Token*& token) const {
     const TypeName name = type_name_at(token);
     std::optional<WireType> type = wire_type_named(name.words);
     const bool is_list = name.behind[0].kind == LBracket && name.behind[1].kind == RBracket;
     if (type && is_list) type = list_type_of(*type);
-    // Behind the cast that a driver has written, the statement may have its own.
-    if (!type || (!constant.casts.empty() && !can_become(constant.casts.back().target.type, *type))) return false;
-    constant.casts.push_back({{*type, name.size, name.scale}, *token});
+    // Behind the cast that a driver has written, the statement may have its own. A list can only become another.
+    const bool was_list = !constant.casts.empty() && item_type_of(constant.casts.back().type);
+    if (!type || (was_list && !is_list)) return false;
+    constant.casts.push_back({*type, name.size, name.scale, /*drops_fraction=*/!is_stored_});
     token = name.behind + (is_list ? 2 : 0);
     return true;
   }
 
-  static void accept_casts(ClientConstant& constant, const Token*& token) {
+  void accept_casts(ClientConstant& constant, const Token*& token) const {
     while (is_cast(token)) {
       const Token* type = token + 2;
       if (!accept_type(constant, type)) return;
@@ -319,16 +287,12 @@ class ConstantFinder {
       std::vector<WireType>& types = statement_.types;
       types.resize(std::max(types.size(), constant.parameter), WireType::Unknown);
       WireType& type = types[constant.parameter - 1];
-      if (type == WireType::Unknown && !constant.casts.empty()) type = constant.casts.front().target.type;
+      if (type == WireType::Unknown && !constant.casts.empty()) type = constant.casts.front().type;
     } else {
       const bool is_typed = !constant.casts.empty();
       std::optional<Value> literal = is_typed || constant.is_list ? literal_at(written) : std::nullopt;
       if (literal && is_negative) literal = negated(*literal);
       if (!literal) return std::nullopt;
-      if (is_enclosed || is_negative) {  // GROUP BY takes `CAST(-2.7 AS INT)` too
-        const CastTarget& target = constant.casts.front().target;
-        if (may_engine_cast(*literal, target.type, true) && !cast_parameter(*literal, target)) return std::nullopt;
-      }
       constant.literal = *std::move(literal);
     }
     token = next;
@@ -349,6 +313,7 @@ class ConstantFinder {
     if (next->kind != RBracket) return std::nullopt;
     constant.literal = Value::array(std::move(numbers));
     accept_casts(constant, ++next);
+    if (next[0].kind == RParen && next[1].kind == LBracket) return std::nullopt;  // `(ARRAY[1, 2])[1]`
     token = next;
     return constant;
   }
@@ -361,6 +326,7 @@ class ConstantFinder {
 
   ClientStatement& statement_;
   size_t list_ = SIZE_MAX;  // behind this place stands a constant that is one
+  bool is_stored_ = false;  // what VALUES or SET gives, where PostgreSQL would round a number
 };
 
 // A list of texts, as clients write one that has no type.
@@ -377,30 +343,23 @@ Result<Value> vector_of(const Value& list) {
   return refuse(SqlState::SyntaxError, "a list can stand behind = ANY or <> ALL, or be a vector of numbers");
 }
 
-Result<Value> value_in_place(const ClientConstant& constant, Value value) {
-  if (constant.is_list && !value.is_null() && value.kind() != ValueKind::Array) return list_of(value);
+Result<Value> value_of(const ClientConstant& constant, const Value& given) {
+  Value value = given;
+  for (const CastTarget& target : constant.casts) value = TRY(cast_parameter(value, target));
+  if (value.is_null()) return value;
+  if (constant.is_list && value.kind() != ValueKind::Array) return list_of(value);
   if (!constant.is_list && value.kind() == ValueKind::Array) return vector_of(value);
   return value;
 }
 
-bool sets_cast(const SqlStatement& tree) {
-  const auto* update = tree.get_if<statement::Update>();
-  const auto has_cast = [](const auto& assignment) { return assignment.second.template is<expr::Cast>(); };
-  return update && std::ranges::any_of(update->assignments, has_cast);
-}
-
-// The casts as the parser reads them.
-void put_casts(std::span<const ClientCast> casts, Tokens& tokens) {
-  using enum TokenKind;
-  for (const auto& [target, name] : casts) {
-    tokens.emplace_back(name).kind = ToType;
-    if (!is_text(target.type) || !target.size) continue;
-    for (const TokenKind kind : {LParen, IntLit, RParen}) {
-      Token& token = tokens.emplace_back(name);
-      token.kind = kind;
-      token.integer = *target.size;
-    }
+// What the tokens of the kind `Parameter` stand for.
+Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
+  std::vector<Value> values;
+  for (const ClientConstant& constant : statement.constants) {
+    const bool is_literal = constant.parameter == 0;
+    values.push_back(TRY(value_of(constant, is_literal ? constant.literal : parameters[constant.parameter - 1])));
   }
+  return values;
 }
 
 }  // namespace
@@ -430,33 +389,7 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
 }
 
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {
-  Tokens tokens;
-  tokens.reserve(statement.tokens.size());
-  std::vector<Value> constants;
-  constants.reserve(statement.constants.size());
-  std::optional<Failure> refusal;
-  for (const Token& token : statement.tokens) {
-    tokens.push_back(token);
-    if (token.kind != TokenKind::Parameter) continue;
-    const ClientConstant& constant = statement.constants[token.integer];
-    Value value = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
-    const std::span casts(constant.casts);
-    for (size_t i = 0; i < casts.size(); ++i) {
-      Result<Value> cast = cast_parameter(value, casts[i].target);
-      if (cast) {
-        value = *std::move(cast);
-        continue;
-      }
-      refusal = Failure(std::move(cast).error());
-      if (!may_engine_cast(value, casts[i].target.type, i > 0)) return *refusal;
-      put_casts(casts.subspan(i), tokens);
-      break;
-    }
-    constants.push_back(TRY(value_in_place(constant, std::move(value))));
-  }
-  Result<SqlStatement> tree = parse_client_statement(statement.text, std::move(tokens), constants);
-  if (refusal && (!tree || sets_cast(*tree))) return *refusal;  // where only a constant may stand
-  return tree;
+  return parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters)));
 }
 
 }  // namespace corvane

@@ -12,16 +12,11 @@
 
 namespace corvane {
 
-struct ClientCast {
-  CastTarget target;
-  Token name;  // of the type
-};
-
 // What a token of the kind `Parameter` stands for.
 struct ClientConstant {
   size_t parameter = 0;  // from 1; 0 for a literal
   Value literal;
-  std::vector<ClientCast> casts;  // as in `'2024-03-01'::date::date`, from the first on
+  std::vector<CastTarget> casts;  // as in `'2024-03-01'::date::date`, from the first on
   bool is_list = false;           // as in `= ANY ('{1,2}')`
 };
 

@@ -273,10 +273,19 @@ std::string first_letters(std::string_view text, int64_t count) {
   return {text.begin(), end};
 }
 
-// PostgreSQL makes a decimal of 15 digits before it rounds, so that 3.3449999999999998 becomes 3.35.
-std::string significant_digits(double number) {
-  std::array<char, 32> text;
-  const auto written = std::to_chars(text.begin(), text.end(), number, std::chars_format::general, 15);
+// The text of a number that its cast reads. PostgreSQL makes a decimal of 15 digits before it rounds, so that
+// 3.3449999999999998 becomes 3.35.
+std::string text_to_cast(const Value& number, const CastTarget& target) {
+  const bool is_integer =
+      target.type == WireType::Int2 || target.type == WireType::Int4 || target.type == WireType::Int8;
+  const bool drops_fraction = is_integer && target.drops_fraction;
+  if (number.is_decimal()) return number.as_bytes().substr(0, drops_fraction ? number.as_bytes().find('.') : SIZE_MAX);
+  if (!drops_fraction && !(target.type == WireType::Numeric && target.size)) return render_sql_expr(number);
+  std::array<char, 320> text;  // for the digits of any integer
+  const double value = number.as_float64();
+  const auto written = drops_fraction
+                           ? std::to_chars(text.begin(), text.end(), std::trunc(value), std::chars_format::fixed, 0)
+                           : std::to_chars(text.begin(), text.end(), value, std::chars_format::general, 15);
   return {text.begin(), written.ptr};
 }
 
@@ -395,9 +404,10 @@ Result<Value> cast_parameter(const Value& value, const CastTarget& target) {
     for (const Value& given : value.as_array()) items.push_back(as_item(TRY(cast_parameter(given, {*item}))));
     return Value::array(std::move(items));
   }
-  const bool is_text = value.kind() == ValueKind::String;
-  const bool is_rounded = target.size && target.type == WireType::Numeric && value.is_float();
-  const std::string shown = is_text ? "" : is_rounded ? significant_digits(value.as_float64()) : text_of(value);
+  if (target.type == WireType::Bool && value.is_signed()) return Value::boolean(value.as_int64() != 0);
+  const bool is_text = value.kind() == ValueKind::String && !value.is_decimal();
+  const bool has_fraction = value.is_float() || value.is_decimal();
+  const std::string shown = is_text ? "" : has_fraction ? text_to_cast(value, target) : text_of(value);
   Result<Value> cast = value_of_text(is_text ? value.as_bytes() : shown, target.type);
   if (cast && target.size) return fit(*cast, target);
   return cast;

@@ -24,6 +24,7 @@ struct CastTarget {
   WireType type;
   std::optional<int64_t> size = {};
   int64_t scale = 0;
+  bool drops_fraction = false;  // of a number that becomes an integer, as the engine's own cast does
 };
 
 // A value that a cast follows, as in `$1::VARCHAR`.

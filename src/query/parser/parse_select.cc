@@ -64,7 +64,9 @@ void parse_order_key(SqlParser& parser, OrderByClause& key) {
 
 // Appends one key to `group_by` and `group_by_exprs`.
 void parse_group_key(SqlParser& parser, SelectStatement& select) {
-  if (!parser.at(Identifier) && !parser.at(Case) && !parser.at(Cast) && !parser.at(LParen) &&
+  // A client's `CAST('5' AS INT)`. A bound key, `$1`, is refused: it was meant to name a column, and would be a constant.
+  const bool is_constant = parser.at(Parameter) && parser.sql()[parser.current().start] != '$';
+  if (!parser.at(Identifier) && !parser.at(Case) && !parser.at(Cast) && !parser.at(LParen) && !is_constant &&
       !(names_function(parser.kind()) && parser.peek(1).kind == LParen)) {
     parser.fail("Expected column name or expression in GROUP BY");
   }

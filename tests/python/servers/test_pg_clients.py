@@ -161,7 +161,10 @@ def test_parameters(server):
             ("d::varchar(2) = %s AND CAST(d AS VARCHAR(1)) = '0'", "00"),
             ("a::float / 2 = %s", 4.5),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
-            ("a = CAST(%s AS INT) AND a = 9.2::BIGINT AND CAST(7 AS BOOLEAN)", 9.7),
+            (
+                "a = CAST(%s AS INT) AND a IN (9.2::BIGINT) AND CAST(7 AS BOOLEAN) GROUP BY a, CAST('9'::TEXT AS INT)",
+                9.7,
+            ),
             ("CONCAT('É', d) ~* '^é' || %s AND CONCAT('É', d) ~~* 'é%%' AND d ~~ '0%%'", "0"),
             ("CONCAT('É', d) !~* '^e' AND CONCAT('É', d) !~~* 'e%%' AND d !~~ %s", "1%"),
         ]:
@@ -284,6 +287,8 @@ def test_a_list_of_numbers_is_a_vector_where_one_belongs(server):
         assert connection.execute(nearest.format("ARRAY[2.5, -2]::FLOAT8[]")).fetchall() == [(3,)]
         with pytest.raises(psycopg.ProgrammingError, match="a vector of numbers"):
             connection.execute("SELECT %s", [[True]])
+        with pytest.raises(psycopg.ProgrammingError):  # which would be NULL
+            connection.execute("SELECT (ARRAY[1, 2])[1]")
 
 
 def test_inserted_items_have_the_types_of_their_columns(server):
