@@ -12,7 +12,7 @@
 namespace corvane {
 namespace {
 
-// Who refers to whom in one directory. Foreign keys only come with new tables, so it holds as long as the catalog does.
+// Who was created with a foreign key to whom in one directory. It holds as long as the catalog does.
 struct References {
   ForkSafeMutex mutex;
   std::optional<uint64_t> catalog_version;
@@ -63,6 +63,34 @@ Result<std::multimap<std::string, Path>> read_references(const Path& directory) 
     for (const std::string& parent : parents) children.emplace(parent, path);
   }
   return children;
+}
+
+Result<std::vector<TablePtr>> tables_created_with_key_to(TableBackend& table) {
+  const Path directory = table.path().parent_path();
+  const std::shared_ptr<DatabaseState> database = database_state(directory);
+  const uint64_t version = TRY(database->catalog()->version());
+  const auto references = database->slot<References>();
+  std::unique_lock lock(references->mutex);
+  if (references->catalog_version != version || is_temporary_directory(directory)) {
+    lock.unlock();
+    std::multimap<std::string, Path> children = TRY(read_references(directory));
+    lock.lock();
+    references->children = std::move(children);
+    references->catalog_version = version;
+  }
+  std::vector<TablePtr> tables;
+  const auto [first, end] = references->children.equal_range(table.path().native());
+  for (auto entry = first; entry != end; ++entry) tables.push_back(open_table(entry->second));
+  return tables;
+}
+
+// Whether a column of `child` refers to `parent`. One that can't be read may have such a column.
+bool may_refer_to(TableBackend& child, const Path& parent) {
+  const Result<SnapshotPtr> present = child.snapshot();
+  return !present || std::ranges::any_of((*present)->schema()->columns, [&](const SchemaColumn& column) {
+    const std::optional<ForeignKey>& key = column.constraints.foreign_key;
+    return key && parent_path(child.path(), *key) == parent;
+  });
 }
 
 // The first row of `values` that is not NULL, and of which `wanted` holds.
@@ -127,21 +155,8 @@ Status validate_foreign_keys(const FileSchema& schema, const Path& path) {
 }
 
 Result<std::vector<TablePtr>> referring_tables(TableBackend& table) {
-  const Path directory = table.path().parent_path();
-  const std::shared_ptr<DatabaseState> database = database_state(directory);
-  const uint64_t version = TRY(database->catalog()->version());
-  const auto references = database->slot<References>();
-  std::unique_lock lock(references->mutex);
-  if (references->catalog_version != version || is_temporary_directory(directory)) {
-    lock.unlock();
-    std::multimap<std::string, Path> children = TRY(read_references(directory));
-    lock.lock();
-    references->children = std::move(children);
-    references->catalog_version = version;
-  }
-  std::vector<TablePtr> tables;
-  const auto [first, end] = references->children.equal_range(table.path().native());
-  for (auto entry = first; entry != end; ++entry) tables.push_back(open_table(entry->second));
+  std::vector<TablePtr> tables = TRY(tables_created_with_key_to(table));
+  std::erase_if(tables, [&](const TablePtr& child) { return !may_refer_to(*child, table.path()); });
   return tables;
 }
 
@@ -202,7 +217,7 @@ Status ForeignKeys::check_parents(const KeyedTable& table, const RowChanges& cha
 Result<std::vector<ForeignKeys::Child>> ForeignKeys::children(const KeyedTable& table,
                                                               FunctionRef<bool(std::string_view)> matters) {
   std::vector<Child> found;
-  for (const TablePtr& child : TRY(referring_tables(*table.table()))) {
+  for (const TablePtr& child : TRY(tables_created_with_key_to(*table.table()))) {
     const Result<SnapshotPtr> present = child->snapshot();
     if (!present && present.error().kind == ErrorKind::NotFound) continue;
     const std::vector<SchemaColumn>& columns = TRY(present)->schema()->columns;
