@@ -34,7 +34,9 @@ Result<Replacement> run_source(const statement::InsertOverwrite& statement, Exec
     const ArrayPtr cell = TRY(array_of(field->type(), {&constant, 1}));
     replacement.schema = TRY(replacement.schema->AddField(replacement.schema->num_fields(), field));
     for (BatchPtr& rows : replacement.rows) {
-      rows = TRY(rows->AddColumn(rows->num_columns(), field, TRY(take(cell, Selection(rows->num_rows(), 0)))));
+      arrow::ArrayVector columns = rows->columns();
+      columns.push_back(TRY(take(cell, Selection(rows->num_rows(), 0))));
+      rows = make_batch(replacement.schema, rows->num_rows(), std::move(columns));
     }
   }
   return replacement;
