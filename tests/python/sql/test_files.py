@@ -279,6 +279,23 @@ def test_types_widen_to_what_the_file_holds(db):
 
 
 @pytest.mark.parametrize(
+    "query",
+    [
+        "SELECT a AS late, COUNT(*) AS n FROM {} GROUP BY late ORDER BY n",
+        "SELECT 'x' AS late, COUNT(*) AS n FROM {} GROUP BY late ORDER BY n",
+        "SELECT a % 7 AS late FROM {} ORDER BY -late, a LIMIT 3",
+        "SELECT a, a % 7 AS late, ROW_NUMBER() OVER (ORDER BY late, a) AS place FROM {} ORDER BY place LIMIT 3",
+        "SELECT DISTINCT ON (late) a % 7 AS late FROM {}",
+    ],
+)
+def test_a_late_key_goes_before_an_alias(query, db):
+    """As the column of a table does."""
+    write("x.jsonl", "".join(f'{{"a":{i}}}\n' for i in range(200)) + '{"a":200,"late":1}\n{"a":201,"late":2}\n')
+    db.execute("CREATE TABLE t AS SELECT * FROM 'x.jsonl'")
+    assert rows(db, query.format("'x.jsonl'")) == rows(db, query.format("t"))
+
+
+@pytest.mark.parametrize(
     ("content", "expected"),
     [
         (

@@ -1,7 +1,10 @@
 #include "query/executor/bind/binding.h"
 
+#include "query/ast/tree_calls.h"
+#include "query/ast/tree_walk.h"
 #include "query/executor/bind/cte.h"
 #include "query/executor/bind/decorrelation.h"
+#include "query/executor/bind/select_list.h"
 #include "query/executor/context/statement_state.h"
 #include "query/parser/classify.h"
 
@@ -15,6 +18,21 @@ bool has_columns_of(const BoundQuery& query, const arrow::Schema& schema) {
   return std::ranges::equal(query.columns, schema.fields(), [](const OutputColumn& column, const auto& field) {
     return column.name == field->name() && column.nullable == field->nullable();
   });
+}
+
+// The names where a column of the source goes before an item of the select list: in GROUP BY, DISTINCT ON and windows,
+// and without groups in ORDER BY, unless it is the whole key.
+std::set<std::string> names_before_items(const SelectStatement& select) {
+  SelectStatement places{.distinct_on = select.distinct_on, .group_by = select.group_by};
+  for (const SelectColumn& item : select.columns) {
+    const auto* window = item.get_if<item::WindowFunction>();
+    if (window) places.columns.push_back(item::Expression{window_expression(*window)});
+  }
+  const auto is_item = [&](const OrderByClause& key) { return !key.expr && find_named_key(select, key.column); };
+  if (!has_groups(select)) {
+    std::ranges::remove_copy_if(select.order_by, std::back_inserter(places.order_by), is_item);
+  }
+  return column_names_in(&places).value_or(std::set<std::string>());
 }
 
 }  // namespace
@@ -46,6 +64,10 @@ Binding Binding::inside_source(const SelectStatement& select) const {
                        .columns = outer || !select.joins.empty() ? FileNeeds::Columns::All
                                   : shows_columns                ? FileNeeds::Columns::Shown
                                                                  : FileNeeds::Columns::Named};
+  const bool reads_file = select.from && select.from->is<from::DirectFile, from::TableFunction>();
+  if (reads_file && inside.file_needs.columns == FileNeeds::Columns::Named) {
+    inside.file_needs.disputed = names_before_items(select);
+  }
   if (outer) inside.outer = outer->inside_source();
   return inside;
 }

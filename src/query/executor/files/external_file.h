@@ -34,8 +34,12 @@ class ExternalFile : public std::enable_shared_from_this<ExternalFile> {
   virtual Result<ExternalFilePtr> surveyed(const QueryContext&, [[maybe_unused]] uint64_t most_bytes) const {
     return nullptr;
   }
-  // The file whose scan also fails at a row that has a further column; null when there can be none.
-  virtual ExternalFilePtr refusing_new_columns() const { return nullptr; }
+  // The file whose scan also fails at a row that has a further column, which may be one of `names` if these are given;
+  // null when there can be none.
+  virtual ExternalFilePtr refusing_new_columns(
+      [[maybe_unused]] std::optional<std::set<std::string>> names = std::nullopt) const {
+    return nullptr;
+  }
 
  private:
   SchemaPtr schema_;

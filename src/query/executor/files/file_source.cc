@@ -115,6 +115,7 @@ Result<FileSource> open_file(const FileSpec& spec, const Execution& execution, F
   } else if (strict && needs.columns == FileNeeds::Columns::Shown) {
     file = strict;
   }
+  if (ExternalFilePtr undisputed = file->refusing_new_columns(needs.disputed)) file = std::move(undisputed);
   FileSource source(std::move(file));
   if (is_json(spec.format)) return source;
   const arrow::Schema& schema = *source.file->schema();

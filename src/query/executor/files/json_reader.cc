@@ -67,7 +67,8 @@ size_t guess_record_start(Series series, std::span<char> bytes) {
 
 class JsonFields final : public PieceFields {
  public:
-  JsonFields(std::span<const std::string_view> keys, FieldColumns known) : gathered(keys, known) {}
+  JsonFields(std::span<const std::string_view> keys, FieldColumns known, const std::set<std::string>& new_keys)
+      : gathered(keys, known, new_keys) {}
 
   size_t rows() const override { return gathered.rows(); }
   uint64_t record_of(size_t row) const override { return row; }
@@ -80,7 +81,8 @@ class JsonFields final : public PieceFields {
 
 class JsonFormat final : public RecordFormat {
  public:
-  explicit JsonFormat(Series series) : series_(series) {}
+  explicit JsonFormat(Series series, std::set<std::string> new_keys = {})
+      : series_(series), new_keys_(std::move(new_keys)) {}
 
   std::string_view row_name() const override { return kJsonRowName; }
   size_t guess_start(std::span<char> text) const override { return guess_record_start(series_, text); }
@@ -89,8 +91,9 @@ class JsonFormat final : public RecordFormat {
                                      uint64_t most_rows, ParsedPiece& piece) const override {
     std::vector<std::string_view> keys;
     for (const int column : wanted) keys.push_back(known[column].name);
-    auto fields = std::make_unique<JsonFields>(keys, known);
-    for_each_record(series_, text, most_rows, /*only_count=*/wanted.empty(), fields->splitter, piece,
+    auto fields = std::make_unique<JsonFields>(keys, known, new_keys_);
+    const bool only_count = wanted.empty() && new_keys_.empty();
+    for_each_record(series_, text, most_rows, only_count, fields->splitter, piece,
                     [&](std::span<const JsonMember> members) { fields->gathered.add(members); });
     return fields;
   }
@@ -108,9 +111,13 @@ class JsonFormat final : public RecordFormat {
   }
 
   bool may_add_columns() const override { return true; }
+  std::shared_ptr<const RecordFormat> with_new_columns(std::set<std::string> names) const override {
+    return std::make_shared<JsonFormat>(series_, std::move(names));
+  }
 
  private:
   Series series_;
+  std::set<std::string> new_keys_;
 };
 
 Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record,

@@ -116,9 +116,12 @@ void survey(std::span<const JsonMember> members, ColumnSurvey& found) {
   for (const auto& [key, value] : members) next = found.add(key, next, value) + 1;
 }
 
-JsonRows::JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known) : columns_(keys.size()) {
+JsonRows::JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known,
+                   const std::set<std::string>& new_keys)
+    : position_of_others_(new_keys.empty() ? kNew : kUnwanted), columns_(keys.size()) {
   for (size_t index = 0; index < keys.size(); ++index) positions_.emplace(keys[index], index);
   for (const FieldColumn& column : known) positions_.emplace(column.name, kUnwanted);
+  for (const std::string& key : new_keys) positions_.emplace(key, kNew);
 }
 
 void JsonRows::add(std::span<const JsonMember> members) {
@@ -126,10 +129,11 @@ void JsonRows::add(std::span<const JsonMember> members) {
   for (size_t index = 0; index < members.size(); ++index) {
     const std::string_view key = members[index].key;
     if (index == last_keys_.size() || last_keys_[index].first != key) [[unlikely]] {
-      const auto wanted = positions_.find(key);
+      const auto found = positions_.find(key);
+      const size_t position = found == positions_.end() ? position_of_others_ : found->second;
       last_keys_.resize(std::max(last_keys_.size(), index + 1));
-      last_keys_[index] = {key, wanted == positions_.end() ? kUnwanted : wanted->second};
-      has_new_key_ = has_new_key_ || wanted == positions_.end();
+      last_keys_[index] = {key, position == kNew ? kUnwanted : position};
+      has_new_key_ = has_new_key_ || position == kNew;
     }
     if (last_keys_[index].second == kUnwanted) continue;
     auto& [fields, rows] = columns_[last_keys_[index].second];

@@ -46,19 +46,20 @@ void survey(std::span<const JsonMember> members, ColumnSurvey& found);
 // Gathers the fields of some columns from a series of objects. Of two members with one key the last counts.
 class JsonRows {
  public:
-  // `known` are all keys that an object may have.
-  explicit JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known = {});
+  // `new_keys` are those that count as new if they are not `known`; without any, all keys do.
+  explicit JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known = {},
+                    const std::set<std::string>& new_keys = {});
 
   size_t rows() const { return rows_; }
   // Holds until the next call.
   std::span<const Field> column(size_t index);
 
   void add(std::span<const JsonMember> members);
-  // Whether one of the objects had another key.
+  // Whether one of the objects had a new key.
   bool has_new_key() const { return has_new_key_; }
 
  private:
-  static constexpr size_t kUnwanted = SIZE_MAX;
+  static constexpr size_t kUnwanted = SIZE_MAX, kNew = SIZE_MAX - 1;
 
   // Keys may change from object to object, so only the fields that are there take memory.
   struct Column {
@@ -67,6 +68,7 @@ class JsonRows {
   };
 
   std::unordered_map<std::string_view, size_t> positions_;
+  size_t position_of_others_;
   // The keys of the object before, each with its column: the next one mostly has the same.
   std::vector<std::pair<std::string_view, size_t>> last_keys_;
   std::vector<Column> columns_;

@@ -145,9 +145,14 @@ class RecordFile final : public ExternalFile {
     return std::make_shared<RecordFile>(std::move(found));
   }
 
-  ExternalFilePtr refusing_new_columns() const override {
+  ExternalFilePtr refusing_new_columns(std::optional<std::set<std::string>> names) const override {
     if (contents_.is_surveyed || !contents_.text.format->may_add_columns()) return nullptr;
     Contents strict = contents_;
+    if (names) {
+      for (const FieldColumn& column : contents_.known()) names->erase(column.name);
+      if (names->empty()) return nullptr;
+      strict.text.format = contents_.text.format->with_new_columns(std::move(*names));
+    }
     strict.refuses_new_columns = true;
     return std::make_shared<RecordFile>(std::move(strict));
   }

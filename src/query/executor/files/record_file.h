@@ -51,6 +51,8 @@ class RecordFormat {
   virtual ParsedPiece survey(PieceText text, FieldColumns known, uint64_t& rows_left) const = 0;
   // Whether any row may have further columns.
   virtual bool may_add_columns() const { return false; }
+  // The same format, in which only columns of these `names` count as new. Asked only where there may be some.
+  virtual std::shared_ptr<const RecordFormat> with_new_columns(std::set<std::string>) const { return nullptr; }
 };
 
 struct RecordText {
