@@ -42,4 +42,12 @@ std::string type_name(const arrow::DataType& type) {
   return std::string(name_of(info(column_type_of(type)).reported));
 }
 
+std::string type_name(const arrow::DataType& type, const arrow::DataType& other) {
+  const VectorType *ours = as_vector_type(type), *theirs = as_vector_type(other);
+  if (!ours || !theirs || ours->codec() == theirs->codec()) return type_name(type);
+  const bool is_plain = ours->codec() == VectorCodec::Float32;
+  const DataType named = is_plain ? DataType::Float32Vector : info(column_type_of(ours->codec())).reported;
+  return concat(name_of(named), '(', ours->dimension(), ')');
+}
+
 }  // namespace corvane

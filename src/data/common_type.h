@@ -14,5 +14,7 @@ Result<ArrayPtr> widen(const ArrayPtr& array, const TypePtr& type);
 
 // As messages name it: "Int64", "Utf8", "Date32".
 std::string type_name(const arrow::DataType& type);
+// The same beside `other`, for two types that don't go together: vectors of two codecs name these, as "Float16Vector(3)".
+std::string type_name(const arrow::DataType& type, const arrow::DataType& other);
 
 }  // namespace corvane

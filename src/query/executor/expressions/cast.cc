@@ -97,7 +97,8 @@ Result<NodePtr> cast(NodePtr operand, DataType target) {
 Result<TypePtr> common_type(std::string_view construct, const TypePtr& type, const Node& operand) {
   TypePtr common = common_type(type, operand.type());
   if (common) return common;
-  return invalid_data(construct, " cannot mix the types ", type_name(*type), " and ", type_name(*operand.type()));
+  return invalid_data(construct, " cannot mix the types ", type_name(*type, *operand.type()), " and ",
+                      type_name(*operand.type(), *type));
 }
 
 NodePtr widened(NodePtr operand, const TypePtr& type) {

@@ -66,8 +66,8 @@ Status set_fallback(WindowCall& call, const std::string& name, const Expression&
   const Expression fallback = beside(given, *call.type);
   const TypePtr type = common_type(call.type, fallback.type());
   if (!type) {
-    return invalid_data(name, " cannot combine ", type_name(*call.type), " with a default of ",
-                        type_name(*fallback.type()));
+    return invalid_data(name, " cannot combine ", type_name(*call.type, *fallback.type()), " with a default of ",
+                        type_name(*fallback.type(), *call.type));
   }
   call.value = call.value->widened(type);
   call.fallback = fallback.widened(type);
