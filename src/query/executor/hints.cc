@@ -7,13 +7,23 @@ namespace corvane {
 namespace {
 
 struct Hint {
-  // What LIKE finds in the message, in upper case and with a ^ before it. A syntax error quotes some 30 characters
-  // around its place.
+  // What LIKE finds in the message, in upper case and between ^ and $. A syntax error quotes some 30 characters around
+  // its place.
   std::string_view refusal;
   std::string_view advice;
   // To PostgreSQL's clients, who have none of Python's methods. Nothing where they may write what others may not.
   std::string_view for_client = advice;
 };
+
+// Each for several refusals.
+constexpr std::string_view kEmptyTime =
+    "write NULLIF(CAST(day AS TEXT), '') for a column with empty texts, in a join with the name of its table, f.day; a "
+    "single time that is missing is NULL";
+constexpr std::string_view kIntegerBesideText =
+    "a CSV column without any value holds integers: write CAST(note AS TEXT) for it, in a join with the name of its "
+    "table, f.note";
+constexpr std::string_view kIntegerAboveText =
+    "name the columns, and write CAST(note AS TEXT) AS note for that of integers, as a CSV column without any value is";
 
 // The first that fits counts. Every refusal that docs/sql.md lists must find one here.
 constexpr Hint kHints[] = {
@@ -52,6 +62,8 @@ constexpr Hint kHints[] = {
     {"FUNCTION: DATE", "there are TO_DATE(at), DATE_ADD(day, 7) and DATE_FORMAT(at, '%H:%M')"},
     {"COLUMN 'CURRENT_", "write the time as a text: '2024-03-01 10:00:00'"},
     {"CAST TO DATE", "write TO_DATE(at)"},
+    {"INVALID CAST TO TIMESTAMP FOR VALUE ''$", kEmptyTime},
+    {"INVALID CAST TO TIMESTAMP", "write times as '2024-03-01 10:00:00'"},
     {"CAST TO TIMESTAMP", "a text that reads as a time needs no cast"},
     {"NON-DATE STRING", "write the whole date: '2024-03-01'"},
 
@@ -61,6 +73,9 @@ constexpr Hint kHints[] = {
     {"UNEXPECTED CHARACTER: :", "write CAST(x AS BIGINT), and TO_DATE(at) for at::DATE"},
     {"UNEXPECTED CHARACTER: ^", "write POWER(a, b)"},
     {"UNEXPECTED CHARACTER: ~", "write REGEXP_LIKE(s, 'pattern')"},
+    {"UNEXPECTED CHARACTER: #",
+     "write NEGATIVE_INNER_PRODUCT(v, [1, 2]) for v <#> '[1, 2]'; a comment begins with --, and a name with a # stands "
+     "in double quotes"},
     {"IN EXPRESSION: STAR", "write POWER(a, b) for a ** b"},
     {"IN EXPRESSION: SLASH", "write a / b, which of integers is an integer"},
     {"UNEXPECTED CHARACTER: ?", "there are no parameters: write the value, with each ' in it doubled",
@@ -74,7 +89,12 @@ constexpr Hint kHints[] = {
      "for < ANY, and IN (SELECT n FROM u) for = ANY"},
     // Of PostgreSQL's clients, who may write = ANY.
     {"FUNCTION: ANY(SELECT)", "write > (SELECT MIN(n) FROM u) for > ANY, and < (SELECT MAX(n) FROM u) for < ANY"},
-    {"IN EXPRESSION: GT", "write GET_JSON_OBJECT(doc, '$.a') for doc ->> 'a'"},
+    {"IN EXPRESSION: GT",
+     "write L2_DISTANCE(v, [1, 2]) for v <-> '[1, 2]', COSINE_DISTANCE(v, [1, 2]) for v <=> '[1, 2]', and "
+     "GET_JSON_OBJECT(doc, '$.a') for doc ->> 'a'"},
+    {"FUNCTION: LIST_%DISTANCE", "write L2_DISTANCE(v, [1, 2]) or COSINE_DISTANCE(v, [1, 2])"},
+    {"FUNCTION: LIST_%SIMILARITY", "write COSINE_SIMILARITY(v, [1, 2])"},
+    {"FUNCTION: LIST_%PRODUCT", "write INNER_PRODUCT(v, [1, 2]) or NEGATIVE_INNER_PRODUCT(v, [1, 2])"},
     {"TRY_CAST(", "write CASE WHEN s REGEXP '^-?[0-9]+$' THEN CAST(s AS BIGINT) END"},
     {"^CANNOT CAST TO ",
      "write CASE WHEN flag = TRUE THEN 1 WHEN flag = FALSE THEN 0 END for a Boolean, and UNIX_TIMESTAMP(at) for times"},
@@ -109,6 +129,12 @@ constexpr Hint kHints[] = {
     {"FUNCTION: IIF", "write IF(condition, a, b)"},
     {"^ISNULL REQUIRES", "write x IS NULL"},
     {"(NEAR: % SUBSTRING(", "write SUBSTR(s, 1, 2)"},
+    {"COMPARE INTEGER COLUMN",
+     "write a number without quotes, and CAST(note AS TEXT) = 'late' for a text: a CSV column without any value holds "
+     "integers"},
+    {"COMPARE INT64 WITH UTF8", kIntegerBesideText},
+    {"COMPARE UTF8 WITH INT64", kIntegerBesideText},
+    {"REQUIRES STRING COLUMN", "write REGEXP_LIKE(CAST(n AS TEXT), '^1') for n LIKE '1%'"},
     {" TYPE ERROR", "a number becomes a text by CAST(n AS TEXT)"},
     {"REQUIRES STRING ARGUMENT", "a number becomes a text by CAST(n AS TEXT)"},
     {"^QUERY PARSE ERROR: %AS DECIMAL(", "write ROUND(x, 2)"},
@@ -126,7 +152,7 @@ constexpr Hint kHints[] = {
     {"(NEAR: SELECT LAST(", "write SELECT s FROM t ORDER BY at DESC NULLS LAST LIMIT 1"},
     {"FUNCTION: MODE", "write SELECT s FROM t GROUP BY s ORDER BY COUNT(*) DESC LIMIT 1"},
     {"FUNCTION: ARRAY_AGG", "write COLLECT_LIST(s)"},
-    {"FUNCTION: LIST", "write COLLECT_LIST(s)"},
+    {"FUNCTION: LIST$", "write COLLECT_LIST(s)"},
     {"FUNCTION: COUNT_IF", "write COUNT(IF(condition, 1, NULL))"},
     {"FUNCTION: APPROX_COUNT_DISTINCT", "write COUNT(DISTINCT x)"},
     {" SEPARATOR ", "write GROUP_CONCAT(s, ';')"},
@@ -186,6 +212,8 @@ constexpr Hint kHints[] = {
     {"(NEAR: SUMMARIZE ", "write SELECT COUNT(n), MIN(n), MAX(n), AVG(n) FROM t"},
     {"(NEAR: (SELECT ", "write the queries of a UNION without parentheses"},
     {"SELECT AFTER SET OPERATION", "write the queries of a UNION without parentheses"},
+    {"CANNOT COMBINE INT64 AND UTF8", kIntegerAboveText},
+    {"CANNOT COMBINE UTF8 AND INT64", kIntegerAboveText},
     {" RANGE(", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
     {"GENERATE_SERIES", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
     {"FROM (VALUES", "write FROM (SELECT 1 AS i UNION ALL SELECT 2) v"},
@@ -211,6 +239,9 @@ constexpr Hint kHints[] = {
     {"^VECTOR COLUMN '%' HAS DIMENSION %, GOT ",
      "the vectors of a column have one length; to replace all rows by some of another length, write INSERT OVERWRITE t "
      "SELECT ... outside of a transaction"},
+    {"STORES %-DIMENSION VECTORS",
+     "the vectors of a column have one length; for another, write ALTER TABLE t DROP COLUMN v; ALTER TABLE t ADD COLUMN "
+     "v FLOAT32_VECTOR, which loses the old vectors and makes v the last column"},
     {"EXPECTED LITERAL VALUE", "a text stands in single quotes; for other expressions write INSERT INTO t SELECT ..."},
     {"EXPECTED RPAREN, GOT % VALUES (", "write INSERT INTO t (id) SELECT 1 + 1"},
     {"GOT BY (NEAR: % BY NAME ", "write the names: INSERT INTO t (a, b) SELECT a, b FROM u"},
@@ -238,7 +269,7 @@ constexpr Hint kHints[] = {
     {"EXPECTED VARIABLE AFTER SET", "settings are environment variables; SET VARIABLE x = 5 sets a variable of SQL"},
     {"^SCHEDULER NOT INITIALIZED",
      "call corvane.init_query_scheduler() once in each thread that submits; if the queue is full, wait for earlier "
-     "jobs, which a second call would drop"},
+     "jobs, which a second call would drop; of a batch, the first texts run all the same"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",
@@ -255,6 +286,8 @@ constexpr Hint kHints[] = {
     {"EXPECTED IDENTIFIER (NEAR: % (COLUMNS ", "write \"columns\" in double quotes"},
     {"UNKNOWN OPTION % COLUMNS", "COPY takes \"columns\" only in double quotes"},
     {"COPY (", "write CREATE VIEW r AS SELECT ...; COPY r TO 'file.csv'; DROP VIEW r"},
+    {"^CANNOT ASSIGN VARCHAR TO DATE COLUMN %: ''", kEmptyTime},
+    {"^CANNOT ASSIGN VARCHAR TO TIMESTAMP COLUMN %: ''", kEmptyTime},
     {"^CANNOT ASSIGN VARCHAR TO DATE ", "write dates as '2024-03-01'"},
     {"^CANNOT ASSIGN VARCHAR TO TIMESTAMP ", "write times as '2024-03-01 10:00:00'"},
     {"OF TYPE 'DATETIME'", "store str(value)"},
@@ -316,7 +349,7 @@ constexpr Hint kHints[] = {
 }  // namespace
 
 std::string_view hint_for(std::string_view message, bool for_client) {
-  const std::string upper = concat('^', ascii_upper(message));
+  const std::string upper = concat('^', ascii_upper(message), '$');
   for (const Hint& hint : kHints) {
     const std::string_view advice = for_client ? hint.for_client : hint.advice;
     // A search for its first letters rules out nearly every hint, and costs a tenth of a pattern.

@@ -240,3 +240,39 @@ def test_hints(refused, advice, db, tmp_path, monkeypatch):
     with pytest.raises(RuntimeError) as refusal:
         db.execute(refused)
     assert advice in refusal.value.__notes__[0]
+
+
+@pytest.mark.parametrize(
+    ("query", "theirs", "ours", "answer"),
+    [
+        ("SELECT id FROM t ORDER BY {}", "v <-> '[1, 2]'", "L2_DISTANCE(v, [1, 2])", [1, 2]),
+        ("SELECT id FROM t ORDER BY {}", "v <=> '[1, 2]'", "COSINE_DISTANCE(v, [1, 2])", [1, 2]),
+        ("SELECT id FROM t ORDER BY {}", "v <#> '[1, 2]'", "NEGATIVE_INNER_PRODUCT(v, [1, 2])", [2, 1]),
+        ("SELECT {} FROM t", "list_distance(v, [1, 2])", "L2_DISTANCE(v, [1, 2])", [0, 5]),
+        ("SELECT id FROM t WHERE day IN (SELECT {} FROM 'f.csv')", "day", "NULLIF(CAST(day AS TEXT), '')", [1]),
+        (
+            "INSERT INTO t (day) SELECT {} FROM 'f.csv' JOIN (SELECT 1 AS i) u ON i <= id; SELECT COUNT(day) FROM t",
+            "day",
+            "NULLIF(CAST(day AS TEXT), '')",
+            [3],
+        ),
+        ("SELECT id FROM 'f.csv' WHERE {} = 'late'", "note", "CAST(note AS TEXT)", []),
+        ("SELECT {} FROM 'f.csv' UNION SELECT 'late'", "note", "CAST(note AS TEXT) AS note", [None, "late"]),
+        ("SELECT t.id FROM t JOIN 'f.csv' f ON s = {}", "note", "CAST(note AS TEXT)", []),
+        (
+            "{}; UPDATE t SET v = [1, 2, 3]; SELECT MAX(VECTOR_DIM(v)) FROM t",
+            "UPDATE t SET v = NULL",
+            "ALTER TABLE t DROP COLUMN v; ALTER TABLE t ADD COLUMN v FLOAT32_VECTOR",
+            [3],
+        ),
+    ],
+)
+def test_a_hint_gives_what_is_to_be_written(query, theirs, ours, answer, db, tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+    Path("f.csv").write_text("id,day,note\n1,2024-03-01,\n2,,\n")
+    db.execute("CREATE TABLE t (id BIGINT, day DATE, s TEXT, v FLOAT32_VECTOR)")
+    db.execute("INSERT INTO t VALUES (1, '2024-03-01', 'a', [1, 2]), (2, '2024-03-02', 'b', [4, 6])")
+    with pytest.raises(RuntimeError) as refusal:
+        db.execute(query.format(theirs))
+    assert ours in refusal.value.__notes__[0]
+    assert [value for (value,) in rows(db, query.format(ours))] == answer
