@@ -195,7 +195,13 @@ def execute_scheduled(
 
 def execute_scheduled_batch(
     sqls: Sequence[str], table_path: _Path, root_dir: _Path | None = None, temp_dir: _Path | None = None
-) -> list[tuple[bool, str]]: ...
+) -> list[tuple[bool, str]]:
+    """Of each statement, whether it has succeeded, and else its error.
+
+    With more statements than the queue takes it raises RuntimeError, but runs those before: who repeats the whole batch
+    stores their rows twice.
+    """
+
 def submit_scheduled(
     sql: str, table_path: _Path, root_dir: _Path | None = None, temp_dir: _Path | None = None
 ) -> ScheduledHandle: ...
