@@ -240,8 +240,8 @@ constexpr Hint kHints[] = {
      "the vectors of a column have one length; to replace all rows by some of another length, write INSERT OVERWRITE t "
      "SELECT ... outside of a transaction"},
     {"STORES %-DIMENSION VECTORS",
-     "the vectors of a column have one length; for another, write ALTER TABLE t DROP COLUMN v; ALTER TABLE t ADD COLUMN "
-     "v FLOAT32_VECTOR, which loses the old vectors and makes v the last column"},
+     "the vectors of a column have one length; for another, write ALTER TABLE t DROP COLUMN v; ALTER TABLE t ADD "
+     "COLUMN v FLOAT32_VECTOR, which loses the old vectors and makes v the last column"},
     {"EXPECTED LITERAL VALUE", "a text stands in single quotes; for other expressions write INSERT INTO t SELECT ..."},
     {"EXPECTED RPAREN, GOT % VALUES (", "write INSERT INTO t (id) SELECT 1 + 1"},
     {"GOT BY (NEAR: % BY NAME ", "write the names: INSERT INTO t (a, b) SELECT a, b FROM u"},

@@ -21,8 +21,8 @@ bool has_columns_of(const BoundQuery& query, const arrow::Schema& schema) {
 }
 
 // The names where a column of the source goes before an item of the select list: in GROUP BY, DISTINCT ON and windows,
-// and without groups in ORDER BY, unless it is the whole key.
-std::set<std::string> names_before_items(const SelectStatement& select) {
+// and without groups in ORDER BY, unless it is the whole key. Nothing where a `*` of a subquery may mean any.
+std::optional<std::set<std::string>> names_before_items(const SelectStatement& select) {
   SelectStatement places{.distinct_on = select.distinct_on, .group_by = select.group_by};
   for (const SelectColumn& item : select.columns) {
     const auto* window = item.get_if<item::WindowFunction>();
@@ -32,7 +32,7 @@ std::set<std::string> names_before_items(const SelectStatement& select) {
   if (!has_groups(select)) {
     std::ranges::remove_copy_if(select.order_by, std::back_inserter(places.order_by), is_item);
   }
-  return column_names_in(&places).value_or(std::set<std::string>());
+  return column_names_in(&places);
 }
 
 }  // namespace

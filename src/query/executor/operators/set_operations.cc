@@ -50,8 +50,8 @@ Result<SchemaPtr> common_schema(const arrow::Schema& left, const arrow::Schema& 
     const bool mixes_times =
         arrow::is_temporal(ours->id()) && arrow::is_temporal(theirs->id()) && !ours->Equals(theirs);
     if (!type || mixes_times) {
-      return invalid_data("Set operation cannot combine ", type_name(*ours, *theirs), " and ", type_name(*theirs, *ours),
-                          " in column '", left.field(i)->name(), "'");
+      return invalid_data("Set operation cannot combine ", type_name(*ours, *theirs), " and ",
+                          type_name(*theirs, *ours), " in column '", left.field(i)->name(), "'");
     }
     fields.push_back(arrow::field(left.field(i)->name(), std::move(type)));
   }
