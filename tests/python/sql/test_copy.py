@@ -128,6 +128,13 @@ def test_an_export_keeps_links_pipes_and_permissions(db):
         received = threads.submit(Path("pipe.csv").read_text)
         db.execute("COPY t TO 'pipe.csv'")
         assert received.result() == "_id,n\n1,7\n"
+    # What goes into a pipe can't be written again, so a text must not count as the name of a late key.
+    Path("x.jsonl").write_text('{"n":7}\n' * 200 + '{"n":7,"late":1}\n')
+    db.execute("CREATE VIEW v AS SELECT n FROM 'x.jsonl' ORDER BY IF(n = 8, 'late', 'early')")
+    with ThreadPoolExecutor() as threads:
+        received = threads.submit(Path("pipe.csv").read_text)
+        db.execute("COPY v TO 'pipe.csv'")
+        assert received.result() == "n\n" + "7\n" * 201
     with open("open.txt", "w") as file:  # as `/dev/stdout` is
         print("before", file=file, flush=True)
         db.execute(f"COPY t TO '/dev/fd/{file.fileno()}' (FORMAT csv)")

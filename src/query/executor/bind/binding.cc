@@ -20,9 +20,9 @@ bool has_columns_of(const BoundQuery& query, const arrow::Schema& schema) {
   });
 }
 
-// The names where a column of the source goes before an item of the select list: in GROUP BY, DISTINCT ON and windows,
-// and without groups in ORDER BY, unless it is the whole key. Nothing where a `*` of a subquery may mean any.
-std::optional<std::set<std::string>> names_before_items(const SelectStatement& select) {
+// The aliases that stand behind a column of the source where the query names them: in GROUP BY, DISTINCT ON and windows,
+// and without groups in ORDER BY, unless they are the whole key.
+std::set<std::string> aliases_behind_columns(const SelectStatement& select) {
   SelectStatement places{.distinct_on = select.distinct_on, .group_by = select.group_by};
   for (const SelectColumn& item : select.columns) {
     const auto* window = item.get_if<item::WindowFunction>();
@@ -32,7 +32,16 @@ std::optional<std::set<std::string>> names_before_items(const SelectStatement& s
   if (!has_groups(select)) {
     std::ranges::remove_copy_if(select.order_by, std::back_inserter(places.order_by), is_item);
   }
-  return column_names_in(&places);
+  const std::optional<std::set<std::string>> names = column_names_in(&places);
+  std::set<std::string> aliases;
+  for (const SelectColumn& item : select.columns) {
+    const OptionalName alias = item.visit([](const auto& named) -> OptionalName {
+      if constexpr (requires { named.alias; }) return named.alias;
+      return std::nullopt;
+    });
+    if (alias && (!names || names->contains(*alias))) aliases.insert(*alias);
+  }
+  return aliases;
 }
 
 }  // namespace
@@ -66,7 +75,7 @@ Binding Binding::inside_source(const SelectStatement& select) const {
                                                                  : FileNeeds::Columns::Named};
   const bool reads_file = select.from && select.from->is<from::DirectFile, from::TableFunction>();
   if (reads_file && inside.file_needs.columns == FileNeeds::Columns::Named) {
-    inside.file_needs.disputed = names_before_items(select);
+    inside.file_needs.disputed = aliases_behind_columns(select);
   }
   if (outer) inside.outer = outer->inside_source();
   return inside;

@@ -16,8 +16,8 @@ struct FileNeeds {
   // Of the columns that only later rows of JSON Lines have, a query may name some; `SELECT *` shows those of the rows
   // that it reads; and beside other sources a name may mean one.
   enum class Columns : uint8_t { Named, Shown, All } columns = Columns::Named;
-  // The names that the query takes for something else as long as no row has such a column; nothing for any name.
-  std::optional<std::set<std::string>> disputed{std::in_place};
+  // Those that the query takes for something else as long as no row has them.
+  std::set<std::string> disputed = {};
 };
 
 // A file as its mention in a statement shows it.
