@@ -19,9 +19,6 @@ struct Hint {
 constexpr std::string_view kEmptyTime =
     "write NULLIF(CAST(day AS TEXT), '') for a column with empty texts, in a join with the name of its table, f.day; a "
     "single time that is missing is NULL";
-constexpr std::string_view kIntegerBesideText =
-    "a CSV column without any value holds integers: write CAST(note AS TEXT) for it, in a join with the name of its "
-    "table, f.note";
 constexpr std::string_view kIntegerAboveText =
     "name the columns, and write CAST(note AS TEXT) AS note for that of integers, as a CSV column without any value is";
 
@@ -132,9 +129,6 @@ constexpr Hint kHints[] = {
     {"COMPARE INTEGER COLUMN",
      "write a number without quotes, and CAST(note AS TEXT) = 'late' for a text: a CSV column without any value holds "
      "integers"},
-    {"COMPARE INT64 WITH UTF8", kIntegerBesideText},
-    {"COMPARE UTF8 WITH INT64", kIntegerBesideText},
-    {"REQUIRES STRING COLUMN", "write REGEXP_LIKE(CAST(n AS TEXT), '^1') for n LIKE '1%'"},
     {" TYPE ERROR", "a number becomes a text by CAST(n AS TEXT)"},
     {"REQUIRES STRING ARGUMENT", "a number becomes a text by CAST(n AS TEXT)"},
     {"^QUERY PARSE ERROR: %AS DECIMAL(", "write ROUND(x, 2)"},
@@ -269,7 +263,7 @@ constexpr Hint kHints[] = {
     {"EXPECTED VARIABLE AFTER SET", "settings are environment variables; SET VARIABLE x = 5 sets a variable of SQL"},
     {"^SCHEDULER NOT INITIALIZED",
      "call corvane.init_query_scheduler() once in each thread that submits; if the queue is full, wait for earlier "
-     "jobs, which a second call would drop; of a batch, the first texts run all the same"},
+     "jobs, which a second call would drop"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",
@@ -286,8 +280,8 @@ constexpr Hint kHints[] = {
     {"EXPECTED IDENTIFIER (NEAR: % (COLUMNS ", "write \"columns\" in double quotes"},
     {"UNKNOWN OPTION % COLUMNS", "COPY takes \"columns\" only in double quotes"},
     {"COPY (", "write CREATE VIEW r AS SELECT ...; COPY r TO 'file.csv'; DROP VIEW r"},
-    {"^CANNOT ASSIGN VARCHAR TO DATE COLUMN %: ''", kEmptyTime},
-    {"^CANNOT ASSIGN VARCHAR TO TIMESTAMP COLUMN %: ''", kEmptyTime},
+    {"^CANNOT ASSIGN VARCHAR TO DATE COLUMN %: ''$", kEmptyTime},
+    {"^CANNOT ASSIGN VARCHAR TO TIMESTAMP COLUMN %: ''$", kEmptyTime},
     {"^CANNOT ASSIGN VARCHAR TO DATE ", "write dates as '2024-03-01'"},
     {"^CANNOT ASSIGN VARCHAR TO TIMESTAMP ", "write times as '2024-03-01 10:00:00'"},
     {"OF TYPE 'DATETIME'", "store str(value)"},

@@ -258,7 +258,6 @@ def test_hints(refused, advice, db, tmp_path, monkeypatch):
         ),
         ("SELECT id FROM 'f.csv' WHERE {} = 'late'", "note", "CAST(note AS TEXT)", []),
         ("SELECT {} FROM 'f.csv' UNION SELECT 'late'", "note", "CAST(note AS TEXT) AS note", [None, "late"]),
-        ("SELECT t.id FROM t JOIN 'f.csv' f ON s = {}", "note", "CAST(note AS TEXT)", []),
         (
             "{}; UPDATE t SET v = [1, 2, 3]; SELECT MAX(VECTOR_DIM(v)) FROM t",
             "UPDATE t SET v = NULL",
