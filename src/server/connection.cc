@@ -201,7 +201,9 @@ Status Connection::handle(const Message& message) {
   // Rows of a refused COPY, which a client may send before it hears of that.
   const bool is_copy_data = message.type == 'd' || message.type == 'c' || message.type == 'f';
   if (skips_to_sync_ || is_copy_data) return {};
-  if (std::exchange(is_ready_, false)) cancelled_.reset();
+  // Close and Flush begin nothing. Clients also send them after the last Sync.
+  const bool begins = message.type != 'C' && message.type != 'H';
+  if (begins && std::exchange(is_ready_, false)) cancelled_.reset();
   const MessageBody body(message.body);
   switch (message.type) {
     case 'Q':

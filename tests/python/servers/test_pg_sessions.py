@@ -2,6 +2,7 @@
 
 import asyncio
 import datetime
+import socket
 import struct
 
 import asyncpg
@@ -68,6 +69,24 @@ def test_statements_of_one_group_happen_together(server):
         await connection.close()
 
     asyncio.run(asyncio.wait_for(work(), 60))
+
+
+def test_a_cancel_means_the_group_that_has_begun(server):
+    client, greeting = open_client(server)
+    parse, bind, execute = (message(b"P", b"\0SELECT 1\0\0\0"), message(b"B", bytes(8)), message(b"E", bytes(5)))
+    sync, flush = message(b"S"), message(b"H")
+    for before, answered, after, last in [
+        (parse + bind + execute + sync + flush, b"Z", parse + bind + execute, b"C"),  # as `executemany` of psycopg ends
+        (parse + bind + flush, b"2", execute, b"E"),
+    ]:
+        client.sendall(before)
+        read_messages(client, answered)
+        with socket.create_connection((ADDRESS["host"], server.port), 20) as cancel:
+            cancel.sendall(struct.pack(">II", 16, 80877102) + dict(greeting)[b"K"])
+            assert cancel.recv(1) == b""
+        client.sendall(after + sync)
+        assert read_messages(client)[-2][0] == last
+    client.close()
 
 
 def test_failures_that_programs_know(server):
