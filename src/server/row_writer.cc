@@ -7,6 +7,7 @@
 #include "data/stream/query_context.h"
 #include "data/text_size.h"
 #include "query/executor/expressions/operand.h"
+#include "query/executor/functions/list.h"
 #include "server/refusal.h"
 
 namespace corvane {
@@ -22,6 +23,22 @@ void write_cell(std::string_view bytes, ByteWriter& out) {
   const uint32_t size = big_endian(static_cast<uint32_t>(bytes.size()));
   std::memcpy(to, &size, sizeof size);
   std::memcpy(to + sizeof size, bytes.data(), bytes.size());
+}
+
+// An array is a text with a zero byte between its elements, which no text of PostgreSQL's may have.
+void write_text(std::string_view text, ByteWriter& out) {
+  if (!text.contains(kElementSeparator)) return write_cell(text, out);
+  write_big<uint32_t>(out, text.size());
+  std::ranges::replace_copy(text, out.extend(text.size()), kElementSeparator, ',');
+}
+
+// One look through all texts takes far less time than one through each.
+bool may_hold_arrays(const arrow::Array& texts) {
+  if (texts.type_id() == arrow::Type::DICTIONARY) return true;  // which may have far more texts than rows
+  const auto& strings = static_cast<const arrow::StringArray&>(texts);
+  if (strings.length() == 0) return false;
+  const char* const first = reinterpret_cast<const char*>(strings.raw_data()) + strings.value_offset(0);
+  return std::string_view(first, strings.total_values_length()).contains(kElementSeparator);
 }
 
 template <class T>
@@ -135,7 +152,7 @@ CellWriter writer_for(const ArrayPtr& array, const WireColumn& as) {
       return binaries(array, binary);
     case arrow::Type::STRING:
     case arrow::Type::DICTIONARY:
-      return each_cell<std::string_view>(column, write_cell);
+      return each_cell<std::string_view>(column, may_hold_arrays(*array) ? write_text : write_cell);
     default:
       return nested(array);
   }

@@ -84,6 +84,7 @@ def test_psql(server, database):
             f"INSERT 0 1\n{text}\nDELETE"
         )
     assert psql(server, "-At", "-c", "SELECT version()").stdout == "PostgreSQL 15.0 (Corvane)\n"
+    assert psql(server, "-At", "-c", "SELECT SPLIT('a;b', ';')").stdout == "a,b\n"
 
 
 VALUES = {
