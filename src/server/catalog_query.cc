@@ -248,15 +248,20 @@ std::set<std::string> names_in(const Tokens& tokens, const std::set<std::string>
 
 // Takes those out of `names` that a query gives to what it computes.
 void remove_given_names(const auto& node, std::set<std::string>& names) {
-  if constexpr (std::same_as<std::remove_cvref_t<decltype(node)>, SelectStatement>) {
+  using Node = std::remove_cvref_t<decltype(node)>;
+  if constexpr (std::same_as<Node, SelectStatement>) {
     for (const SelectColumn& item : node.columns) {
-      if (const auto* computed = item.get_if<item::Expression>()) names.erase(computed->alias.value_or(""));
-      if (const auto* aggregate = item.get_if<item::Aggregate>()) names.erase(aggregate->alias.value_or(""));
+      item.visit([&](const auto& computed) {
+        if constexpr (requires { computed.alias.value(); }) names.erase(computed.alias.value_or(""));
+      });
     }
-  } else if constexpr (std::same_as<std::remove_cvref_t<decltype(node)>, SqlStatement>) {
-    if (const auto* with = node.template get_if<statement::Cte>()) {
-      for (const std::string& column : with->column_aliases) names.erase(column);
-    }
+  } else if constexpr (!std::same_as<Node, SqlExpr>) {  // a WITH entry or a lateral view may name columns
+    node.visit([&](const auto& source) {
+      if constexpr (requires { source.column_alias; }) names.erase(source.column_alias);
+      if constexpr (requires { source.column_aliases; }) {
+        for (const std::string& column : source.column_aliases) names.erase(column);
+      }
+    });
   }
   for_each_child(node, [&](const auto& child) { remove_given_names(child, names); });
 }
@@ -273,25 +278,35 @@ ScanOutcome<CatalogAnswer> answer(Result<SqlStatement> parsed, const Tokens& tok
   const std::optional<std::set<std::string>> read = TRY(put_server_facts(query, tokens, session));
   if (!read) return std::nullopt;
   const std::set<std::string> names = names_in(tokens, *read);
-  // A name that no catalog has may be one that the query gives itself, or no column at all. So a column is made up for
-  // it only where the query fails without, and for a name that the query gives only where it then fails again.
   std::set<std::string> others = names;
   remove_given_names(query, others);
   const auto run_beside_catalogs = [&](Execution& execution) -> Result<QueryOutput> {
     const auto tables = std::make_shared<const Names>(TRY(list_tables(execution.state->directory)));
-    const auto run = [&](const std::set<std::string>& unknown) -> Result<QueryOutput> {
+    const auto bind = [&](const std::set<std::string>& unknown) -> Result<BoundQuery> {
       Execution inside = execution;
       for (const std::string& name : *read) {
         add_common_table(name, TRY(bind_catalog(name, tables, names, unknown, execution)), inside);
       }
-      return run_query(query, inside);
+      return bind_query(query, {inside});
     };
-    const auto may_lack_column = [](const Result<QueryOutput>& rows) {
-      return !rows && rows.error().kind != ErrorKind::OutOfMemory;
-    };
-    Result<QueryOutput> rows = run({});
-    if (may_lack_column(rows)) rows = run(others);
-    return may_lack_column(rows) && others != names ? run(names) : std::move(rows);
+    // A name that no catalog has may be one that the query gives itself, or no column at all. So a column is made up for
+    // it only where the query can't be bound without, and for a name that the query gives only where that isn't enough.
+    Result<BoundQuery> bound = bind({});
+    if (!bound) bound = bind(others);
+    if (!bound) {
+      std::set<std::string> unknown = names;
+      bound = bind(unknown);
+      for (const std::string& name : names) {
+        if (!bound || others.contains(name)) continue;
+        unknown.erase(name);
+        if (Result<BoundQuery> without = bind(unknown)) {
+          bound = std::move(without);
+        } else {
+          unknown.insert(name);
+        }
+      }
+    }
+    return run_query(TRY(std::move(bound)), execution);
   };
   QueryOutput rows = TRY(session.read([&] { return session.engine().run(query, run_beside_catalogs); }));
   WireColumns columns = TRY(wire_columns(*rows.schema()));

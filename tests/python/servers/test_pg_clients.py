@@ -695,6 +695,7 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server, tmp_path)
             "SELECT ARRAY(SELECT oid) FROM pg_policy HAVING COUNT(*) = 0",
             "SELECT relname, ARRAY(SELECT 1) FROM pg_class EXCEPT SELECT relname, 1 FROM pg_class",
             "SELECT relname, ARRAY(SELECT polname FROM pg_policy) FROM pg_class",
+            "SELECT 12 / (LENGTH(relname) - 6) k, COUNT(*) n FROM pg_class GROUP BY k",  # 'cities' has six letters
             largest.replace("JOIN", "LEFT JOIN"),
             f"SELECT ARRAY(SELECT 1) FROM {', '.join(f'pg_type t{i}' for i in range(20))}",  # 9 ** 20 rows
             "WITH RECURSIVE r AS (SELECT 1 n UNION ALL SELECT n + 1 FROM r WHERE n < 3) SELECT ARRAY(SELECT oid) FROM r, pg_type",
@@ -711,6 +712,17 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server, tmp_path)
         for query, answer in [
             (kinds.format("*"), [("BIGINT", 2), ("TEXT", 1)]),
             (kinds.format("udt_name"), [("BIGINT", 0), ("TEXT", 0)]),
+            (kinds.format("udt_name) udt_name, COUNT(*"), [("BIGINT", 0, 2), ("TEXT", 0, 1)]),
+            (
+                "SELECT nspname, number FROM pg_namespace, (SELECT ROW_NUMBER() OVER (ORDER BY oid) number FROM pg_type) t "
+                "WHERE nspacl IS NULL AND nspname = 'public' AND number < 3",
+                [("public", 1), ("public", 2)],
+            ),
+            (
+                "SELECT typname, place, item FROM pg_type LATERAL VIEW POSEXPLODE(SPLIT('a', ',')) e AS place, item "
+                "WHERE typacl IS NULL AND typname = 'bool'",
+                [("bool", 0, "a")],
+            ),
             (
                 "WITH lim(size) AS (SELECT 4) SELECT typname FROM pg_type, lim WHERE typlen > size AND oid = 20",
                 [("int8",)],

@@ -43,7 +43,11 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, Destination destinat
 }
 
 Result<QueryOutput> run_query(const SqlStatement& query, Execution& execution) {
-  const SourcePtr rows = TRY(open_query(query, execution));
+  return run_query(TRY(bind_query(query, {execution})), execution);
+}
+
+Result<QueryOutput> run_query(const BoundQuery& query, Execution& execution) {
+  const SourcePtr rows = TRY(open(query));
   KeptRows kept(execution.context);
   return QueryOutput(rows->schema(), TRY(collect(*rows, execution.context, kept)));
 }

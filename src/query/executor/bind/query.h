@@ -14,6 +14,7 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, Destination destinat
 
 // All its rows.
 Result<QueryOutput> run_query(const SqlStatement& query, Execution& execution);
+Result<QueryOutput> run_query(const BoundQuery& query, Execution& execution);
 
 // `SELECT * FROM name`: the rows of a table (with `_id`), a view or a WITH entry.
 Result<SourcePtr> open_named(std::string_view name, Execution& execution);
