@@ -215,6 +215,7 @@ std::vector<SqlExpr>* arguments_of(SqlExpr& expression, std::string_view functio
     call.args.push_back(parser.copy(*document));
     parse_expr(parser, call.args.emplace_back());
     auto* key = call.args.back().get_if<expr::Literal>();
+    if (key && key->value.is_null()) continue;
     if (!key || key->value.kind() != ValueKind::String) return parser.fail("JSON_TUPLE keys must be string literals");
     key->value = Value::string("$." + key->value.as_bytes());
   }

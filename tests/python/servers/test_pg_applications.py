@@ -139,6 +139,11 @@ def test_collector(server):
             await asyncio.gather(*[collect(sensor) for sensor in range(10)])
             query = "SELECT COUNT(*), MAX(value) FROM readings WHERE note = $1"
             assert await pool.fetchrow(query, "ok") == (500, 24.5)
+            # As SQLAlchemy writes `func.lag(sensor, 1, 0.5)`.
+            before = (
+                "SELECT LAG(sensor, $1::INTEGER, $2::FLOAT) OVER (), NTILE($3::INTEGER) OVER () FROM readings LIMIT 1"
+            )
+            assert await pool.fetchrow(before, 1, 0.5, 4) == (0.5, 1)
             # The client sends what it is told to: a number for the one column, a text for the other.
             assert await pool.fetchval("SELECT note FROM readings WHERE sensor = $1 LIMIT $2", 7, "1") == "ok"
             hidden = (

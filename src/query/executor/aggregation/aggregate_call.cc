@@ -108,7 +108,7 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
       return AggregateCall{*kind, {value}, value.type()};
     case Percentile: {
       if (!is_number(*value.root())) return invalid_data("PERCENTILE_APPROX requires numeric column");
-      if (arguments.size() > 1 && arguments[1].type()->id() == arrow::Type::NA) {
+      if (arguments.size() > 1 && arguments[1].is_null()) {
         return AggregateCall{Max, {Expression(null_of(arrow::float64()))}, arrow::float64()};
       }
       const double fraction = TRY(fraction_of(arguments));

@@ -227,6 +227,11 @@ std::optional<int> Expression::as_column() const {
 
 const Value* Expression::as_constant() const { return constant_of(root_); }
 
+bool Expression::is_null() const {
+  const Value* constant = as_constant();
+  return type()->id() == arrow::Type::NA || (constant && constant->is_null());
+}
+
 bool Expression::has_subquery() const { return root_->effort() == Effort::Query; }
 
 bool Expression::is_random() const { return contains(*root_, Node::Kind::Random); }

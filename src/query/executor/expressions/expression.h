@@ -40,6 +40,8 @@ class Expression {
   bool is_copy_of(const Expression& other) const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
+  // Whether it is known without a row to be NULL, of whatever type.
+  bool is_null() const;
   // Whether it calls RAND, and so must be evaluated once for each row of the clause that it stands in.
   bool is_random() const;
   // Whether it has a subquery that refers to the row around it.

@@ -132,7 +132,8 @@ Result<NodePtr> text_as_map(Call& call) {
   constexpr Text kDelimiters[] = {"", ",", ":"};
   for (size_t i = 1; i < call.arguments.size(); ++i) {
     const Value* delimiter = constant_of(call.arguments[i]);
-    if (!delimiter || delimiter->is_null() || delimiter->as_bytes() != kDelimiters[i]) {
+    if (delimiter && delimiter->is_null()) return call.arguments[i];
+    if (!delimiter || delimiter->as_bytes() != kDelimiters[i]) {
       return unsupported("STR_TO_MAP knows only the delimiters ',' and ':'");
     }
   }

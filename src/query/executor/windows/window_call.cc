@@ -112,11 +112,16 @@ Result<WindowCall> window_call(std::string_view name, std::vector<Expression> ar
                                                                         : 1;
   if (arguments.size() > most_arguments) return invalid_input(upper, " takes only ", most_arguments, " argument(s)");
   const size_t number = call.kind == Ntile ? 0 : 1;
-  if (call.kind <= NthValue && arguments.size() > number && arguments[number].type()->id() == arrow::Type::NA) {
-    // Which row it reads is NULL, and so is every answer.
-    call.kind = FirstValue;
-    const TypePtr type = number == 0 ? arrow::int64() : arguments[0].type();
-    arguments = {Expression::constant(Value()).widened(type)};
+  if (call.kind <= NthValue && arguments.size() > number && arguments[number].is_null()) {
+    // Which row it reads is NULL, and so is every answer. A NULL with a type may stand for a parameter that has no value
+    // yet: the default takes part in the type then, as it will later.
+    if (arguments[number].type()->id() == arrow::Type::NA) {
+      arguments.erase(arguments.begin() + number, arguments.end());
+    } else {
+      arguments[number] = Expression::constant(Value::int64(1));
+    }
+    const TypePtr type = TRY(window_call(name, std::move(arguments), frame, ordered)).type;
+    return WindowCall{FirstValue, call.frame_end, Expression::constant(Value()).widened(type), {}, 0, type};
   }
   if (call.kind == Ntile) call.number = TRY(integer_argument(upper, arguments, 0, 4));
   if (call.kind >= Lag && !(call.kind == Count && arguments.empty())) TRY(set_value(call, upper, arguments));
