@@ -4,10 +4,10 @@
 
 namespace corvane {
 
-uint32_t ChangeLayer::Reader::find(uint64_t id) const {
-  const auto latest = layer_.latest_.find(id);
-  uint32_t record = latest == layer_.latest_.end() ? kNone : latest->second;
-  while (record != kNone && record >= records_) record = layer_.previous_[record];
+uint32_t ChangeLayer::find(uint64_t id, size_t records, const SharedBitmap& hidden) const {
+  const auto latest = latest_.find(id);
+  uint32_t record = latest == latest_.end() ? kNone : latest->second;
+  while (record != kNone && (record >= records || hidden.contains(record))) record = previous_[record];
   return record;
 }
 
@@ -63,11 +63,6 @@ DocumentBatch ChangeLayer::Reader::live_documents(const SharedBitmap& hidden) co
     live.ids.push_back(all.ids[record]);
   }
   return live;
-}
-
-uint32_t ChangeLayer::Writer::find(uint64_t id) const {
-  const auto latest = layer_.latest_.find(id);
-  return latest == layer_.latest_.end() ? kNone : latest->second;
 }
 
 bool ChangeLayer::Writer::has_room_for(const FtsWalRecord& record) const {

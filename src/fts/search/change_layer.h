@@ -28,6 +28,8 @@ class ChangeLayer {
     uint32_t previous;   // the term's occurrence before this one, or `kNone`
   };
 
+  uint32_t find(uint64_t id, size_t records, const SharedBitmap& hidden) const;
+
   mutable std::shared_mutex mutex_;
   DocumentBatch documents_;  // one for each record; empty for a removal
   Vector<bool> removed_;
@@ -43,8 +45,10 @@ class ChangeLayer::Reader : public LayerReader {
  public:
   Reader(const ChangeLayer& layer, uint32_t records) : lock_(layer.mutex_), layer_(layer), records_(records) {}
 
-  // The last record that names `id`, or `kNone`.
-  uint32_t find(uint64_t id) const;
+  // Those that don't count too.
+  size_t size() const { return layer_.documents_.size(); }
+  // The last record that names `id` and isn't in `hidden`, or `kNone`.
+  uint32_t find(uint64_t id, const SharedBitmap& hidden) const { return layer_.find(id, records_, hidden); }
   bool is_removal(uint32_t record) const { return layer_.removed_[record]; }
   // The documents of all records but removals and those in `hidden`.
   DocumentBatch live_documents(const SharedBitmap& hidden) const;
@@ -78,8 +82,8 @@ class ChangeLayer::Writer {
   explicit Writer(ChangeLayer& layer) : lock_(layer.mutex_), layer_(layer) {}
 
   size_t size() const { return layer_.documents_.size(); }
-  // The last record that names `id`, or `kNone`.
-  uint32_t find(uint64_t id) const;
+  // The last record that names `id` and isn't in `hidden`, or `kNone`.
+  uint32_t find(uint64_t id, const SharedBitmap& hidden) const { return layer_.find(id, size(), hidden); }
   bool is_removal(uint32_t record) const { return layer_.removed_[record]; }
   uint32_t length(uint32_t record) const { return layer_.lengths_[record]; }
   bool has_room_for(const FtsWalRecord& record) const;

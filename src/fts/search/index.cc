@@ -183,7 +183,9 @@ Result<FtsIndex> FtsIndex::with_changes(Bytes records) const {
     begin_layer();
   } else {
     writer.emplace(*next->changes.back().layer);
-    if (writer->size() != next->changes.back().records) begin_layer();
+    const bool has_others = writer->size() != next->changes.back().records;
+    const bool is_own = next->changes.size() >= next->first_own_layer;
+    if (has_others) is_own ? next->hide_others(*writer) : begin_layer();
   }
   TRY(read_fts_wal(records, [&](const FtsWalRecord& record) -> Status {
     if (!writer->has_room_for(record)) begin_layer();
@@ -195,8 +197,20 @@ Result<FtsIndex> FtsIndex::with_changes(Bytes records) const {
 
 FtsIndex FtsIndex::branch() const {
   const auto next = std::make_shared<Version>(*version_);
+  next->first_own_layer = next->layer_count();
   next->add_layer();
   return FtsIndex(std::shared_ptr<const Version>(next));
+}
+
+bool FtsIndex::is_overgrown() const {
+  constexpr uint64_t kFewRecords = crossover(1024);
+  uint64_t all = 0, live = 0;
+  for (size_t layer = version_->first_own_layer; layer < version_->layer_count(); ++layer) {
+    const Version::Changes& own = version_->changes[layer - 1];
+    all += ChangeLayer::Reader(*own.layer, own.records).size();
+    live += own.records - own.hidden.size();
+  }
+  return all - live > live / 2 + kFewRecords;
 }
 
 uint64_t FtsIndex::document_count() const { return version_->documents; }

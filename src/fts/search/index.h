@@ -33,8 +33,11 @@ class FtsIndex {
   // and gives no index. This value stays as it is and can still be searched.
   // Cheap when `this` is the newest version of its line; else the changes become a layer of their own.
   Result<FtsIndex> with_changes(Bytes records) const;
-  // The same index, but changes to it form a line of their own. A transaction calls this before its first change.
+  // The same index, but changes to it form a line of their own. A transaction calls this before its first change, and may
+  // go on from any version of that line.
   FtsIndex branch() const;
+  // Whether so many changes since `branch` have been replaced or rolled back that it is better to begin anew.
+  bool is_overgrown() const;
 
   uint64_t document_count() const;
   // Distinct terms that at least one document has. May read all postings.

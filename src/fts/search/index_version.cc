@@ -14,13 +14,13 @@ void FtsIndex::Version::append(ChangeLayer::Writer& newest, const FtsWalRecord& 
     tokens -= length;
   };
   bool known = false;
-  if (const uint32_t found = newest.find(record.id); found != ChangeLayer::kNone) {
+  if (const uint32_t found = newest.find(record.id, changes.back().hidden); found != ChangeLayer::kNone) {
     if (!newest.is_removal(found)) hide(changes.back().hidden, found, newest.length(found));
     known = true;
   }
   for (size_t i = changes.size() - 1; !known && i-- > 0;) {
     const ChangeLayer::Reader older(*changes[i].layer, changes[i].records);
-    const uint32_t found = older.find(record.id);
+    const uint32_t found = older.find(record.id, changes[i].hidden);
     if (found == ChangeLayer::kNone) continue;
     if (!older.is_removal(found)) hide(changes[i].hidden, found, older.lengths()[found]);
     known = true;
@@ -34,6 +34,12 @@ void FtsIndex::Version::append(ChangeLayer::Writer& newest, const FtsWalRecord& 
   if (record.removed) return;
   ++documents;
   tokens += newest.length(number);
+}
+
+void FtsIndex::Version::hide_others(const ChangeLayer::Writer& newest) {
+  for (uint32_t& records = changes.back().records; records < newest.size(); ++records) {
+    changes.back().hidden.add(records);
+  }
 }
 
 }  // namespace corvane

@@ -11,7 +11,7 @@ struct FtsIndex::Version {
   struct Changes {
     std::shared_ptr<ChangeLayer> layer;
     uint32_t records;     // those that count
-    SharedBitmap hidden;  // of them, those that a later one replaces or removes
+    SharedBitmap hidden;  // of them, those that a later one replaces or removes, or that other versions have added
   };
 
   size_t layer_count() const { return changes.size() + 1; }
@@ -25,10 +25,13 @@ struct FtsIndex::Version {
   void add_layer() { changes.push_back({.layer = std::make_shared<ChangeLayer>(), .records = 0}); }
   // `newest` writes the last layer, and has no record behind those that count.
   void append(ChangeLayer::Writer& newest, const FtsWalRecord& record);
+  // So that `newest` can go on behind the records that others have added to the last layer.
+  void hide_others(const ChangeLayer::Writer& newest);
 
   FtsSnapshotPtr snapshot;
   SharedBitmap hidden;  // positions of documents that a change replaces or removes
   std::vector<Changes> changes;
+  size_t first_own_layer = SIZE_MAX;  // from there on only the transaction that has called `branch` adds documents
   uint64_t documents = 0;
   uint64_t tokens = 0;  // without those between fields
 };

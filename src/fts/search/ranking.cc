@@ -1,6 +1,7 @@
 #include "fts/search/ranking.h"
 
 #include <cmath>
+#include <optional>
 
 #include "base/check.h"
 
@@ -12,6 +13,28 @@ constexpr size_t kBlock = 1024;
 uint64_t count_visible(const Postings& postings, const SharedBitmap& hidden) {
   if (hidden.empty()) return postings.documents.size();
   return std::ranges::count_if(postings.documents, [&](uint32_t document) { return !hidden.contains(document); });
+}
+
+// Where a term stands in the sum of a score.
+struct TermOrder {
+  size_t layer;
+  uint64_t place;  // in the layer
+  std::string_view text;
+  auto operator<=>(const TermOrder&) const = default;
+};
+
+// By term id, but among the changes of a transaction by the first document that has the term: so they are numbered once
+// its COMMIT has logged them, and the digits of a score stay. Nothing where the layer lacks the term.
+std::optional<TermOrder> order_in(const FtsIndex::Version& index, size_t layer, const Postings& postings,
+                                  std::string_view text) {
+  if (postings.term_id == 0) return std::nullopt;
+  if (layer < index.first_own_layer) return TermOrder{layer, postings.term_id, {}};
+  const std::unique_ptr<LayerReader> reader = index.read(layer);
+  uint64_t first_id = UINT64_MAX;
+  for (const uint32_t document : postings.documents) {
+    if (!index.hidden_in(layer).contains(document)) first_id = std::min(first_id, reader->id(document));
+  }
+  return TermOrder{layer, first_id, text};
 }
 
 // How often each of `documents` has the term.
@@ -35,15 +58,15 @@ Result<Ranking> Ranking::of(const FtsIndex::Version& index, std::span<const std:
   Ranking ranking;
   ranking.average_length_ = std::max(static_cast<float>(index.tokens) / documents, 1.0F);
 
-  std::vector<std::pair<uint64_t, Term>> ordered;
+  std::vector<std::pair<std::optional<TermOrder>, Term>> ordered;
   for (const std::string& text : terms) {
-    std::pair<uint64_t, Term> term;
+    std::pair<std::optional<TermOrder>, Term> term;
     uint64_t holders = 0;
     for (size_t layer = 0; layer < index.layer_count(); ++layer) {
       term.second.postings.push_back(TRY(index.read(layer)->postings(text, true)));
       const Postings& postings = *term.second.postings.back();
       holders += count_visible(postings, index.hidden_in(layer));
-      if (term.first == 0 && postings.term_id != 0) term.first = uint64_t{layer} << 32 | postings.term_id;
+      if (!term.first) term.first = order_in(index, layer, postings, text);
     }
     if (holders == 0) continue;
     const auto df = static_cast<float>(holders);

@@ -6,6 +6,7 @@
 #include "base/parallel.h"
 #include "fts/storage/wal.h"
 #include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/on_demand/snapshot/difference.h"
 #include "storage/rows/cells.h"
 #include "storage/rows/value_conversion.h"
 
@@ -68,6 +69,49 @@ class RowTasks {
 
   std::vector<Task> tasks_;
 };
+
+// The rows in which two blocks differ that begin with the same ones.
+Result<Selection> differing_rows(const Segment& earlier, const Segment& later, const TableSnapshot& table,
+                                 std::span<const int> fields) {
+  constexpr uint32_t kRowsAtOnce = 64;
+  const auto [common, all] = std::minmax({earlier.rows(), later.rows()});
+  std::vector<std::pair<ArrayPtr, ArrayPtr>> columns;
+  for (const int field : fields) {
+    const TypePtr& type = table.arrow_schema()->field(field)->type();
+    columns.emplace_back(TRY(plain(TRY(earlier.column(field, type, {0, common})))),
+                         TRY(plain(TRY(later.column(field, type, {0, common})))));
+  }
+  const auto are_same = [&](uint32_t first, uint32_t end) {
+    for (uint32_t row = first; row < end; ++row) {
+      if (earlier.is_deleted(row) != later.is_deleted(row)) return false;
+    }
+    return std::ranges::all_of(
+        columns, [&](const auto& column) { return column.first->RangeEquals(first, end, first, *column.second); });
+  };
+  Selection rows;
+  for (uint32_t first = 0, end; first < common; first = end) {
+    end = std::min(first + kRowsAtOnce, common);
+    if (are_same(first, end)) continue;
+    for (uint32_t row = first; row < end; ++row) {
+      if (!are_same(row, row + 1)) rows.push_back(row);
+    }
+  }
+  for (uint32_t row = common; row < all; ++row) rows.push_back(row);
+  return rows;
+}
+
+// The ids of the live ones among some rows, sorted.
+Result<RowIds> live_ids(const TableSnapshot& table, std::span<const RowsOfSegment> rows) {
+  RowIds ids;
+  for (const RowsOfSegment& some : rows) {
+    const Selection live = some.live_in(table);
+    if (live.empty()) continue;
+    const ArrayPtr cells = TRY(table.column(some.segment, 0, RowSpan(live)));
+    std::ranges::copy(values_of<RowId>(*cells), std::back_inserter(ids));
+  }
+  if (!std::ranges::is_sorted(ids)) std::ranges::sort(ids);
+  return ids;
+}
 
 }  // namespace
 
@@ -148,6 +192,38 @@ Result<DocumentRecords> record_changes(const TableSnapshot& table, const RowChan
   for (auto next = new_ids.begin(); const BatchPtr& rows : changes.new_rows) {
     const auto end = next + rows->num_rows();
     tasks.add(RowIds(std::exchange(next, end), end), columns_of(*rows, positions));
+  }
+  TRY(tasks.write(records));
+  return records;
+}
+
+Result<DocumentRecords> record_difference(const TableSnapshot& before, const TableSnapshot& after,
+                                          const IndexedColumns& columns) {
+  const ColumnPositions positions = indexed_positions(*after.schema(), columns);
+  std::vector<int> fields;
+  for (const size_t position : positions) fields.push_back(position + 1);
+  SnapshotDifference rows = difference(before, after, fields);
+  fields.push_back(0);
+  // The last block is copied when it has outgrown its memory, and after a rollback.
+  for (RowsOfSegment& come : rows.after) {
+    const auto gone = std::ranges::find(rows.before, come.segment, &RowsOfSegment::segment);
+    if (come.rows || gone == rows.before.end() || gone->rows) continue;
+    come.rows = gone->rows =
+        TRY(differing_rows(before.segment(gone->segment), after.segment(come.segment), after, fields));
+  }
+
+  const RowIds gone = TRY(live_ids(before, rows.before)), come = TRY(live_ids(after, rows.after));
+  FtsWalWriter removals;
+  for (const RowId id : gone) {
+    if (!std::ranges::binary_search(come, id)) removals.remove(id);
+  }
+  DocumentRecords records;
+  records.add(removals.view(), removals.record_count());
+  RowTasks tasks;
+  for (std::span<const RowId> rest = come; !rest.empty();) {
+    const RowIds ids(rest.begin(), rest.begin() + std::min<int64_t>(rest.size(), kBatchRows));
+    tasks.add(ids, TRY(stored_cells(after, ids, positions)));
+    rest = rest.subspan(ids.size());
   }
   TRY(tasks.write(records));
   return records;

@@ -51,6 +51,9 @@ Status read_documents(const SnapshotPtr& table, RowId first_id, RowId end_id, co
 // also has the rows that a write has only moved, whose texts would have to be read and compared.
 Result<DocumentRecords> record_changes(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
                                        const IndexedColumns& columns);
+// What has become of the documents between two states of a table in one transaction.
+Result<DocumentRecords> record_difference(const TableSnapshot& before, const TableSnapshot& after,
+                                          const IndexedColumns& columns);
 // The live rows with ids from `first_id` to before `end_id`.
 Result<DocumentRecords> record_rows(const SnapshotPtr& table, RowId first_id, RowId end_id,
                                     const IndexedColumns& columns);

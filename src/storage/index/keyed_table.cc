@@ -158,6 +158,7 @@ struct KeyedTable::Knowledge {
       if (!has_other_segments(*known.rows, *next_state)) entry(next->indexes, known.columns) = known;
     }
     next->greatest = greatest;
+    next->searched = searched;
     if (has_basis_of(*next)) {
       next->catalog = catalog;
       next->is_settled = is_settled;
@@ -206,6 +207,7 @@ struct KeyedTable::Knowledge {
   Facts<KeyIndexPtr> indexes;
   Facts<KeyIndexPtr> moved;  // for the state that a write is about to show
   Facts<int64_t> greatest;   // of integer columns that have a value
+  SnapshotPtr searched;      // see `last_searched`
   IndexCatalogPtr catalog;   // Whoever changes it has changed the basis just before.
   // Whether it was read under the table's lock. A reader may have found it where a change of columns that was
   // interrupted has left it, and the next writer has to end that.
@@ -492,6 +494,17 @@ Result<bool> KeyedTable::would_repeat_key(const KeyColumns& columns, const RowCh
   WrittenKeys keys(*this, columns);
   TRY(keys.add(changes));
   return keys.repeat();
+}
+
+SnapshotPtr KeyedTable::last_searched() const {
+  const std::lock_guard lock(known_->mutex);
+  return known_->searched;
+}
+
+void KeyedTable::note_searched() const {
+  SnapshotPtr searched = snapshot_;
+  const std::lock_guard lock(known_->mutex);
+  known_->searched.swap(searched);
 }
 
 Result<KeyedTable> KeyedTable::with_changes(const RowChanges& changes, RowId first_id) const {

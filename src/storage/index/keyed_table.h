@@ -49,6 +49,11 @@ class KeyedTable {
   Result<bool> repeats_key(const KeyColumns& columns) const;
   Result<bool> would_repeat_key(const KeyColumns& columns, const RowChanges& changes) const;
 
+  // For a transaction: the state that its last search before this one has left an index of, be it this one. Null when
+  // there is none.
+  SnapshotPtr last_searched() const;
+  void note_searched() const;
+
   // As `TableSnapshot::with_changes`.
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
   // A write has moved the rows of `from`, which now lie in `to`. So nobody need read them again to bring an index there,

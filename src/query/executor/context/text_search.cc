@@ -20,12 +20,6 @@ void for_each_operand(const SqlExpr& tree, const QueryContext& context, Function
   for_each_child(tree, [&](const SqlExpr& operand) { for_each_operand(operand, context, visit); });
 }
 
-// The index of a table as an open transaction sees it.
-Result<FtsIndex> with_own_changes(const FtsIndex& base, const ChangeList& changes, const IndexedColumns& columns) {
-  const DocumentRecords records = TRY(record_changes(*changes.laid().snapshot(), TRY(changes.net()), 0, columns));
-  return base.branch().with_changes(records.bytes.view());
-}
-
 }  // namespace
 
 std::optional<SqlExpr> search_with_variable(const expr::Function& call, const QueryContext& context) {
@@ -57,29 +51,47 @@ bool TextSearch::may_have_renamed(const FtsSettings& settings) const {
 }
 
 // Nothing when the index has to be built or waited for.
+Result<std::optional<FtsIndex>> TextSearch::index_of(const SnapshotPtr& table, const FtsSettings& settings) const {
+  StatementState& statement = execution_.statement;
+  std::optional<FtsIndex> index;
+  if (!has_other_columns()) index = find_fts_index(table_, table, &settings);
+  if (index) return index;
+  {
+    const std::lock_guard lock(statement.mutex);
+    if (statement.may_run_again && statement.text.waits < kMostWaits) return std::nullopt;
+  }
+  return TRY(fts_index_of(table_, table, &settings));
+}
+
+// The same with what an open transaction has changed. It follows the changes since the last search, as the index of the
+// table follows each write.
 Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& settings) const {
   Transaction* const transaction = execution_.state->transaction.get();
   const ChangeList* changes = transaction ? transaction->changes_to(table_) : nullptr;
   const bool has_changes = changes && changes->size() > 0 && changes->laid().snapshot() == snapshot_;
-  const SnapshotPtr& base = has_changes ? changes->base().snapshot() : snapshot_;
-  if (has_changes) {
-    if (std::optional<FtsIndex> known = find_fts_index(table_, snapshot_, &settings)) return known;
-  }
+  if (!has_changes) return index_of(snapshot_, settings);
 
-  StatementState& statement = execution_.statement;
-  std::optional<FtsIndex> index;
-  if (!has_other_columns()) index = find_fts_index(table_, base, &settings);
-  if (!index) {
-    {
-      const std::lock_guard lock(statement.mutex);
-      if (statement.may_run_again && statement.text.waits < kMostWaits) return std::nullopt;
-    }
-    index = TRY(fts_index_of(table_, base, &settings));
+  SnapshotPtr last = changes->laid().last_searched();
+  std::optional<FtsIndex> index = last ? find_fts_index(table_, last, &settings) : std::nullopt;
+  const auto follow = [&](const SnapshotPtr& from, const SnapshotPtr& to) -> Status {
+    const DocumentRecords records = TRY(record_difference(*from, *to, settings.index_fields));
+    index = TRY(index->with_changes(records.bytes.view()));
+    remember_fts_index(table_, to, settings.index_fields, *index);
+    return {};
+  };
+  if (!index || index->is_overgrown()) {
+    const SnapshotPtr& base = changes->base().snapshot();
+    index = TRY(index_of(base, settings));
+    if (!index) return index;
+    index = index->branch();
+    // The last state too, as the transaction may roll back to it time and again.
+    if (last) TRY(follow(base, last));
+    if (!last) last = base;
   }
-  if (!has_changes) return index;
-  FtsIndex changed = TRY(with_own_changes(*index, *changes, settings.index_fields));
-  remember_fts_index(table_, snapshot_, settings.index_fields, changed);
-  return changed;
+  if (last == snapshot_) return index;
+  TRY(follow(last, snapshot_));
+  changes->laid().note_searched();
+  return index;
 }
 
 Result<FtsIndex> TextSearch::index() const {

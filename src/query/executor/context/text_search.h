@@ -31,6 +31,7 @@ class TextSearch {
   Result<FtsIndex> index() const;
   bool has_other_columns() const;
   bool may_have_renamed(const FtsSettings& settings) const;
+  Result<std::optional<FtsIndex>> index_of(const SnapshotPtr& table, const FtsSettings& settings) const;
   Result<std::optional<FtsIndex>> visible_index(const FtsSettings& settings) const;
   void for_each_call(FunctionRef<void(const SqlExpr&)> visit) const;
   std::vector<std::string> matched_queries() const;
