@@ -25,16 +25,21 @@ struct TermOrder {
 
 // By term id, but among the changes of a transaction by the first document that has the term: so they are numbered once
 // its COMMIT has logged them, and the digits of a score stay. Nothing where the layer lacks the term.
-std::optional<TermOrder> order_in(const FtsIndex::Version& index, size_t layer, const Postings& postings,
-                                  std::string_view text) {
+Result<std::optional<TermOrder>> order_in(const FtsIndex::Version& index, size_t layer, const Postings& postings,
+                                          std::string_view text) {
   if (postings.term_id == 0) return std::nullopt;
   if (layer < index.first_own_layer) return TermOrder{layer, postings.term_id, {}};
   const std::unique_ptr<LayerReader> reader = index.read(layer);
-  uint64_t first_id = UINT64_MAX;
-  for (const uint32_t document : postings.documents) {
-    if (!index.hidden_in(layer).contains(document)) first_id = std::min(first_id, reader->id(document));
-  }
-  return TermOrder{layer, first_id, text};
+  const auto first_id = [&](const Postings& found) {
+    uint64_t first = UINT64_MAX;
+    for (const uint32_t document : found.documents) {
+      if (!index.hidden_in(layer).contains(document)) first = std::min(first, reader->id(document));
+    }
+    return first;
+  };
+  // The word itself counts before the terms that only hold it.
+  const uint64_t place = first_id(TRY(reader->term_postings(text)));
+  return TermOrder{layer, place != UINT64_MAX ? place : first_id(postings), text};
 }
 
 // How often each of `documents` has the term.
@@ -66,7 +71,7 @@ Result<Ranking> Ranking::of(const FtsIndex::Version& index, std::span<const std:
       term.second.postings.push_back(TRY(index.read(layer)->postings(text, true)));
       const Postings& postings = *term.second.postings.back();
       holders += count_visible(postings, index.hidden_in(layer));
-      if (!term.first) term.first = order_in(index, layer, postings, text);
+      if (!term.first) term.first = TRY(order_in(index, layer, postings, text));
     }
     if (holders == 0) continue;
     const auto df = static_cast<float>(holders);
