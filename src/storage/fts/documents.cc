@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <numeric>
 
 #include "base/parallel.h"
 #include "fts/storage/wal.h"
@@ -70,34 +71,46 @@ class RowTasks {
   std::vector<Task> tasks_;
 };
 
-// The rows in which two blocks differ that begin with the same ones.
-Result<Selection> differing_rows(const Segment& earlier, const Segment& later, const TableSnapshot& table,
+// Those of the rows in one place of two states that really differ in `fields`.
+Result<Selection> differing_rows(const TableSnapshot& before, const TableSnapshot& after, const RowsOfSegment& some,
                                  std::span<const int> fields) {
-  constexpr uint32_t kRowsAtOnce = 64;
-  const auto [common, all] = std::minmax({earlier.rows(), later.rows()});
-  std::vector<std::pair<ArrayPtr, ArrayPtr>> columns;
-  for (const int field : fields) {
-    const TypePtr& type = table.arrow_schema()->field(field)->type();
-    columns.emplace_back(TRY(plain(TRY(earlier.column(field, type, {0, common})))),
-                         TRY(plain(TRY(later.column(field, type, {0, common})))));
+  constexpr size_t kRowsAtOnce = 64;
+  const Segment &earlier = before.segment(some.segment), &later = after.segment(some.segment);
+  Selection rows = some.rows.value_or(Selection());
+  if (!some.rows) {
+    rows.resize(std::max(earlier.rows(), later.rows()));
+    std::iota(rows.begin(), rows.end(), 0);
   }
-  const auto are_same = [&](uint32_t first, uint32_t end) {
-    for (uint32_t row = first; row < end; ++row) {
-      if (earlier.is_deleted(row) != later.is_deleted(row)) return false;
+  const auto first_new = std::ranges::lower_bound(rows, std::min(earlier.rows(), later.rows()));
+  Selection differing;
+  for (auto next = rows.begin(); next != first_new;) {
+    const RowSpan part(next, std::min<ptrdiff_t>(first_new - next, kRowsPerTask));
+    next += std::ssize(part);
+    const bool is_run = part.back() - part.front() + 1 == part.size();
+    const RowChoice chosen = is_run ? RowChoice(part.front(), part.size()) : RowChoice(part);
+    std::vector<std::pair<ArrayPtr, ArrayPtr>> columns;
+    for (const int field : fields) {
+      const TypePtr& type = after.arrow_schema()->field(field)->type();
+      columns.emplace_back(TRY(plain(TRY(earlier.column(field, type, chosen)))),
+                           TRY(plain(TRY(later.column(field, type, chosen)))));
     }
-    return std::ranges::all_of(
-        columns, [&](const auto& column) { return column.first->RangeEquals(first, end, first, *column.second); });
-  };
-  Selection rows;
-  for (uint32_t first = 0, end; first < common; first = end) {
-    end = std::min(first + kRowsAtOnce, common);
-    if (are_same(first, end)) continue;
-    for (uint32_t row = first; row < end; ++row) {
-      if (!are_same(row, row + 1)) rows.push_back(row);
+    const auto are_same = [&](size_t begin, size_t end) {
+      const auto has_stayed = [&](uint32_t row) { return earlier.is_deleted(row) == later.is_deleted(row); };
+      return std::ranges::all_of(part.subspan(begin, end - begin), has_stayed) &&
+             std::ranges::all_of(columns, [&](const auto& column) {
+               return column.first->RangeEquals(begin, end, begin, *column.second);
+             });
+    };
+    for (size_t begin = 0, end; begin < part.size(); begin = end) {
+      end = std::min(begin + kRowsAtOnce, part.size());
+      if (are_same(begin, end)) continue;
+      for (size_t i = begin; i < end; ++i) {
+        if (!are_same(i, i + 1)) differing.push_back(part[i]);
+      }
     }
   }
-  for (uint32_t row = common; row < all; ++row) rows.push_back(row);
-  return rows;
+  differing.insert(differing.end(), first_new, rows.end());
+  return differing;
 }
 
 // The ids of the live ones among some rows, sorted.
@@ -204,12 +217,11 @@ Result<DocumentRecords> record_difference(const TableSnapshot& before, const Tab
   for (const size_t position : positions) fields.push_back(position + 1);
   SnapshotDifference rows = difference(before, after, fields);
   fields.push_back(0);
-  // The last block is copied when it has outgrown its memory, and after a rollback.
+  // Rows that were only copied, as the last block is when it outgrows its memory or after a rollback, have no new text.
   for (RowsOfSegment& come : rows.after) {
     const auto gone = std::ranges::find(rows.before, come.segment, &RowsOfSegment::segment);
-    if (come.rows || gone == rows.before.end() || gone->rows) continue;
-    come.rows = gone->rows =
-        TRY(differing_rows(before.segment(gone->segment), after.segment(come.segment), after, fields));
+    if (gone == rows.before.end() || gone->rows != come.rows) continue;
+    come.rows = gone->rows = TRY(differing_rows(before, after, come, fields));
   }
 
   const RowIds gone = TRY(live_ids(before, rows.before)), come = TRY(live_ids(after, rows.after));
