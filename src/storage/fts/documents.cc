@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <numeric>
 
 #include "base/parallel.h"
 #include "fts/storage/wal.h"
@@ -71,21 +70,24 @@ class RowTasks {
   std::vector<Task> tasks_;
 };
 
-// Those of the rows in one place of two states that really differ in `fields`.
+// Of some rows of a segment, those that really differ between two states that have it in the same place.
 Result<Selection> differing_rows(const TableSnapshot& before, const TableSnapshot& after, const RowsOfSegment& some,
                                  std::span<const int> fields) {
   constexpr size_t kRowsAtOnce = 64;
   const Segment &earlier = before.segment(some.segment), &later = after.segment(some.segment);
-  Selection rows = some.rows.value_or(Selection());
-  if (!some.rows) {
-    rows.resize(std::max(earlier.rows(), later.rows()));
-    std::iota(rows.begin(), rows.end(), 0);
+  Selection differing, others;
+  const auto sort_out = [&](uint32_t row) {
+    const bool stays = row < std::min(earlier.rows(), later.rows()) && earlier.is_deleted(row) == later.is_deleted(row);
+    (stays ? others : differing).push_back(row);
+  };
+  if (some.rows) {
+    std::ranges::for_each(*some.rows, sort_out);
+  } else {
+    for (uint32_t row = 0; row < std::max(earlier.rows(), later.rows()); ++row) sort_out(row);
   }
-  const auto first_new = std::ranges::lower_bound(rows, std::min(earlier.rows(), later.rows()));
-  Selection differing;
-  for (auto next = rows.begin(); next != first_new;) {
-    const RowSpan part(next, std::min<ptrdiff_t>(first_new - next, kRowsPerTask));
-    next += std::ssize(part);
+  for (RowSpan rest = others; !rest.empty();) {
+    const RowSpan part = rest.first(std::min<size_t>(rest.size(), kRowsPerTask));
+    rest = rest.subspan(part.size());
     const bool is_run = part.back() - part.front() + 1 == part.size();
     const RowChoice chosen = is_run ? RowChoice(part.front(), part.size()) : RowChoice(part);
     std::vector<std::pair<ArrayPtr, ArrayPtr>> columns;
@@ -95,11 +97,8 @@ Result<Selection> differing_rows(const TableSnapshot& before, const TableSnapsho
                            TRY(plain(TRY(later.column(field, type, chosen)))));
     }
     const auto are_same = [&](size_t begin, size_t end) {
-      const auto has_stayed = [&](uint32_t row) { return earlier.is_deleted(row) == later.is_deleted(row); };
-      return std::ranges::all_of(part.subspan(begin, end - begin), has_stayed) &&
-             std::ranges::all_of(columns, [&](const auto& column) {
-               return column.first->RangeEquals(begin, end, begin, *column.second);
-             });
+      return std::ranges::all_of(
+          columns, [&](const auto& column) { return column.first->RangeEquals(begin, end, begin, *column.second); });
     };
     for (size_t begin = 0, end; begin < part.size(); begin = end) {
       end = std::min(begin + kRowsAtOnce, part.size());
@@ -109,7 +108,7 @@ Result<Selection> differing_rows(const TableSnapshot& before, const TableSnapsho
       }
     }
   }
-  differing.insert(differing.end(), first_new, rows.end());
+  std::ranges::sort(differing);
   return differing;
 }
 
