@@ -197,10 +197,13 @@ Result<FtsIndex> FtsIndex::with_changes(Bytes records) const {
 
 FtsIndex FtsIndex::branch() const {
   const auto next = std::make_shared<Version>(*version_);
+  next->trunk = version_;
   next->first_own_layer = next->layer_count();
   next->add_layer();
   return FtsIndex(std::shared_ptr<const Version>(next));
 }
+
+bool FtsIndex::is_branch_of(const FtsIndex& other) const { return version_->trunk == other.version_; }
 
 bool FtsIndex::is_overgrown() const {
   constexpr uint64_t kFewRecords = crossover(1024);

@@ -36,6 +36,7 @@ class FtsIndex {
   // The same index, but changes to it form a line of their own. A transaction calls this before its first change, and may
   // go on from any version of that line.
   FtsIndex branch() const;
+  bool is_branch_of(const FtsIndex& other) const;
   // Whether so many changes since `branch` have been replaced or rolled back that it is better to begin anew.
   bool is_overgrown() const;
 

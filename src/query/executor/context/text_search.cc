@@ -71,8 +71,12 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& set
   const bool has_changes = changes && changes->size() > 0 && changes->laid().snapshot() == snapshot_;
   if (!has_changes) return index_of(snapshot_, settings);
 
+  const SnapshotPtr& base = changes->base().snapshot();
   SnapshotPtr last = changes->laid().last_searched();
   std::optional<FtsIndex> index = last ? find_fts_index(table_, last, &settings) : std::nullopt;
+  // The documents of the base may have been changed since, behind the table's back.
+  const std::optional<FtsIndex> trunk = index ? find_fts_index(table_, base, &settings) : std::nullopt;
+  if (trunk && !index->is_branch_of(*trunk)) index.reset();
   const auto follow = [&](const SnapshotPtr& from, const SnapshotPtr& to) -> Status {
     const DocumentRecords records = TRY(record_difference(*from, *to, settings.index_fields));
     index = TRY(index->with_changes(records.bytes.view()));
@@ -80,7 +84,6 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& set
     return {};
   };
   if (!index || index->is_overgrown()) {
-    const SnapshotPtr& base = changes->base().snapshot();
     index = TRY(index_of(base, settings));
     if (!index) return index;
     index = index->branch();
