@@ -197,9 +197,14 @@ TEST_CASE("an index agrees with its texts through changes, branches and compacti
     check_against(before, index);
     check_against(texts, next);
 
-    Texts in_transaction = texts;
-    const std::string own = random_changes(random, 5, in_transaction);
-    check_against(in_transaction, must(next.branch().with_changes(as_bytes(own))));
+    // A transaction may go back to any version of its own.
+    std::vector<std::pair<Texts, FtsIndex>> versions = {{texts, next.branch()}};
+    for (int step = 0; step < 5; ++step) {
+      auto [own_texts, own_index] = versions[random() % versions.size()];
+      const std::string own_changes = random_changes(random, 5, own_texts);
+      versions.emplace_back(own_texts, must(own_index.with_changes(as_bytes(own_changes))));
+    }
+    for (const auto& [own_texts, own_index] : versions) check_against(own_texts, own_index);
     index = next;
     if (random() % 4 != 0) continue;
     index = FtsIndex(

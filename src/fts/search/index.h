@@ -33,11 +33,12 @@ class FtsIndex {
   // and gives no index. This value stays as it is and can still be searched.
   // Cheap when `this` is the newest version of its line; else the changes become a layer of their own.
   Result<FtsIndex> with_changes(Bytes records) const;
-  // The same index, but changes to it form a line of their own. A transaction calls this before its first change, and may
-  // go on from any version of that line.
+  // The same index, but changes to it form a line of their own. A transaction calls this before its first change. It may
+  // go back to any version of that line, from which changes are as cheap as from the newest.
   FtsIndex branch() const;
+  // Whether this comes of `other.branch()`.
   bool is_branch_of(const FtsIndex& other) const;
-  // Whether so many changes since `branch` have been replaced or rolled back that it is better to begin anew.
+  // Whether so many changes of the branch were replaced or rolled back that another branch is better.
   bool is_overgrown() const;
 
   uint64_t document_count() const;

@@ -32,7 +32,7 @@ struct FtsIndex::Version {
   SharedBitmap hidden;  // positions of documents that a change replaces or removes
   std::vector<Changes> changes;
   std::shared_ptr<const Version> trunk;  // on which `branch` was called
-  size_t first_own_layer = SIZE_MAX;  // from there on only the transaction that has called `branch` adds documents
+  size_t first_own_layer = SIZE_MAX;     // from there on only the transaction that has called `branch` adds documents
   uint64_t documents = 0;
   uint64_t tokens = 0;  // without those between fields
 };

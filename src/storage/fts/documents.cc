@@ -216,10 +216,10 @@ Result<DocumentRecords> record_difference(const TableSnapshot& before, const Tab
   for (const size_t position : positions) fields.push_back(position + 1);
   SnapshotDifference rows = difference(before, after, fields);
   fields.push_back(0);
-  // Rows that were only copied, as the last block is when it outgrows its memory or after a rollback, have no new text.
+  // It also has rows that were only copied, as all of the last block when that outgrows its memory or after a rollback.
   for (RowsOfSegment& come : rows.after) {
-    const auto gone = std::ranges::find(rows.before, come.segment, &RowsOfSegment::segment);
-    if (gone == rows.before.end() || gone->rows != come.rows) continue;
+    const auto gone = std::ranges::lower_bound(rows.before, come.segment, {}, &RowsOfSegment::segment);
+    if (gone == rows.before.end() || gone->segment != come.segment || gone->rows != come.rows) continue;
     come.rows = gone->rows = TRY(differing_rows(before, after, come, fields));
   }
 

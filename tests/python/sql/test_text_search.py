@@ -487,6 +487,42 @@ def test_texts_of_any_length(tmp_path):
         assert rows(db, f"SELECT _id FROM t WHERE MATCH('{query}')") == [(found,)]
 
 
+def test_a_transaction_searches_between_its_changes(db):
+    """Each search costs what has changed since the last one, and the scores are those that COMMIT leaves."""
+    dice = random.Random(1)
+    db.create_table("t", {"n": "int", "s": "text"})
+    db.store_columnar({"n": [-1] * 20_000, "s": ["moss"] * 20_000})
+    db.execute("CREATE FTS INDEX ON t; INSERT INTO t VALUES (0, 'old fox'), (1, 'old den'); BEGIN")
+    db.execute("INSERT INTO t SELECT n, s FROM t WHERE n < 0")
+    texts, savepoints, start = {0: "old fox", 1: "old den"}, [], time.process_time()
+    for step in range(2, 500):
+        n, text = dice.choice([*texts]), " ".join(dice.choices(WORDS[:8], k=3))
+        match dice.randrange(9):
+            case 0 | 1:
+                db.execute(f"UPDATE t SET s = '{text}' WHERE n = {n}")
+                texts[n] = text
+            case 2 if len(texts) > 1:
+                db.execute(f"DELETE FROM t WHERE n = {n}")
+                del texts[n]
+            case 3:
+                db.execute(f"SAVEPOINT s{step}")
+                savepoints.append((step, dict(texts)))
+            case 4 if savepoints:
+                mark, texts = savepoints.pop()
+                db.execute(f"ROLLBACK TO SAVEPOINT s{mark}")
+            case _:
+                db.execute(f"INSERT INTO t VALUES ({step}, '{text}')")
+                texts[step] = text
+        word = dice.choice(WORDS[:8])
+        found = sorted(n for n, text in texts.items() if word in text.split())
+        assert sorted(n for (n,) in rows(db, f"SELECT n FROM t WHERE MATCH('{word}')")) == found
+    assert time.process_time() - start < 3
+    search = "SELECT _id, FTS_SCORE() FROM t WHERE MATCH('fox den bear OR owl')"
+    before = rows(db, search)
+    db.execute("COMMIT")
+    assert rows(db, search) == before != []
+
+
 def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):
     db, other = open_database(tmp_path), open_database(tmp_path)
     db.execute("CREATE TABLE t (a TEXT, b TEXT); INSERT INTO t VALUES ('fox', 'den'); CREATE FTS INDEX ON t (a)")

@@ -74,6 +74,7 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& set
   const SnapshotPtr& base = changes->base().snapshot();
   SnapshotPtr last = changes->laid().last_searched();
   std::optional<FtsIndex> index = last ? find_fts_index(table_, last, &settings) : std::nullopt;
+  if (index && last == snapshot_) return index;
   // The documents of the base may have been changed since, behind the table's back.
   const std::optional<FtsIndex> trunk = index ? find_fts_index(table_, base, &settings) : std::nullopt;
   if (trunk && !index->is_branch_of(*trunk)) index.reset();
@@ -91,7 +92,6 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& set
     if (last) TRY(follow(base, last));
     if (!last) last = base;
   }
-  if (last == snapshot_) return index;
   TRY(follow(last, snapshot_));
   changes->laid().note_searched();
   return index;
