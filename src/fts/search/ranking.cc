@@ -1,7 +1,7 @@
 #include "fts/search/ranking.h"
 
 #include <cmath>
-#include <optional>
+#include <tuple>
 
 #include "base/check.h"
 
@@ -15,31 +15,18 @@ uint64_t count_visible(const Postings& postings, const SharedBitmap& hidden) {
   return std::ranges::count_if(postings.documents, [&](uint32_t document) { return !hidden.contains(document); });
 }
 
-// Where a term stands in the sum of a score.
-struct TermOrder {
-  size_t layer;
-  uint64_t place;  // in the layer
-  std::string_view text;
-  auto operator<=>(const TermOrder&) const = default;
-};
+// Where a term stands in the sum of a score: by layer and number, but among the changes of a transaction by its first
+// document. The log of the table numbers them so, and COMMIT leaves the digits of a score as they are.
+using TermOrder = std::tuple<size_t, uint64_t, std::string_view>;
 
-// By term id, but among the changes of a transaction by the first document that has the term: so they are numbered once
-// its COMMIT has logged them, and the digits of a score stay. Nothing where the layer lacks the term.
-Result<std::optional<TermOrder>> order_in(const FtsIndex::Version& index, size_t layer, const Postings& postings,
-                                          std::string_view text) {
-  if (postings.term_id == 0) return std::nullopt;
-  if (layer < index.first_own_layer) return TermOrder{layer, postings.term_id, {}};
+TermOrder order_in(const FtsIndex::Version& index, size_t layer, const Postings& postings, std::string_view text) {
+  if (layer < index.first_own_layer) return {layer, postings.term_id, {}};
   const std::unique_ptr<LayerReader> reader = index.read(layer);
-  const auto first_id = [&](const Postings& found) {
-    uint64_t first = UINT64_MAX;
-    for (const uint32_t document : found.documents) {
-      if (!index.hidden_in(layer).contains(document)) first = std::min(first, reader->id(document));
-    }
-    return first;
-  };
-  // The word itself counts before the terms that only hold it.
-  const uint64_t place = first_id(TRY(reader->term_postings(text)));
-  return TermOrder{layer, place != UINT64_MAX ? place : first_id(postings), text};
+  uint64_t first = UINT64_MAX;
+  for (const uint32_t document : postings.documents) {
+    if (!index.hidden_in(layer).contains(document)) first = std::min(first, reader->id(document));
+  }
+  return {layer, first, text};
 }
 
 // How often each of `documents` has the term.
@@ -63,15 +50,15 @@ Result<Ranking> Ranking::of(const FtsIndex::Version& index, std::span<const std:
   Ranking ranking;
   ranking.average_length_ = std::max(static_cast<float>(index.tokens) / documents, 1.0F);
 
-  std::vector<std::pair<std::optional<TermOrder>, Term>> ordered;
+  std::vector<std::pair<TermOrder, Term>> ordered;
   for (const std::string& text : terms) {
-    std::pair<std::optional<TermOrder>, Term> term;
+    std::pair<TermOrder, Term> term;
     uint64_t holders = 0;
     for (size_t layer = 0; layer < index.layer_count(); ++layer) {
       term.second.postings.push_back(TRY(index.read(layer)->postings(text, true)));
       const Postings& postings = *term.second.postings.back();
       holders += count_visible(postings, index.hidden_in(layer));
-      if (!term.first) term.first = TRY(order_in(index, layer, postings, text));
+      if (term.first == TermOrder() && postings.term_id != 0) term.first = order_in(index, layer, postings, text);
     }
     if (holders == 0) continue;
     const auto df = static_cast<float>(holders);
