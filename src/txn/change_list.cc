@@ -2,6 +2,7 @@
 
 #include <map>
 #include <numeric>
+#include <ranges>
 
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/rows/column_batch.h"
@@ -117,6 +118,13 @@ std::shared_ptr<const KeyedTable> ChangeList::remember() {
   std::shared_ptr<const KeyedTable> state = entries_.back().after.lock();
   if (!state) entries_.back().after = state = std::make_shared<const KeyedTable>(laid_);
   return state;
+}
+
+std::shared_ptr<const KeyedTable> ChangeList::last_remembered() const {
+  for (const Entry& entry : entries_ | std::views::reverse) {
+    if (std::shared_ptr<const KeyedTable> state = entry.after.lock()) return state;
+  }
+  return nullptr;
 }
 
 Status ChangeList::truncate(size_t size) {

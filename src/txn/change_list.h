@@ -27,6 +27,8 @@ class ChangeList {
   // From now on the list can be truncated to its present length. That is cheap while the answer is kept.
   std::shared_ptr<const KeyedTable> remember();
   Status truncate(size_t size);
+  // The latest answer of `remember` that is still kept, or null.
+  std::shared_ptr<const KeyedTable> last_remembered() const;
 
   // All of them as one change to the base: those to the list's own rows are folded into these.
   Result<RowChanges> net() const;

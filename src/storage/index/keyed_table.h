@@ -49,8 +49,8 @@ class KeyedTable {
   Result<bool> repeats_key(const KeyColumns& columns) const;
   Result<bool> would_repeat_key(const KeyColumns& columns, const RowChanges& changes) const;
 
-  // For a transaction: the state that its last search before this one has left an index of, be it this one. Null when
-  // there is none.
+  // For a transaction: the last state on the way to this one, or this one itself, that was indexed for a text search. Null
+  // when there is none.
   SnapshotPtr last_searched() const;
   void note_searched() const;
 

@@ -494,6 +494,12 @@ def test_a_transaction_searches_between_its_changes(db):
     db.store_columnar({"n": [-1] * 20_000, "s": ["moss"] * 20_000})
     db.execute("CREATE FTS INDEX ON t; INSERT INTO t VALUES (0, 'old fox'), (1, 'old den'); BEGIN")
     db.execute("INSERT INTO t SELECT n, s FROM t WHERE n < 0")
+    start = time.process_time()
+    for _ in range(200):
+        db.execute("SAVEPOINT s; INSERT INTO t VALUES (2, 'fox')")
+        assert sorted(rows(db, "SELECT n FROM t WHERE MATCH('fox')")) == [(0,), (2,)]
+        db.execute("ROLLBACK TO SAVEPOINT s")
+    assert time.process_time() - start < 2
     texts, savepoints, start = {0: "old fox", 1: "old den"}, [], time.process_time()
     for step in range(2, 500):
         n, text = dice.choice([*texts]), " ".join(dice.choices(WORDS[:8], k=3))

@@ -78,22 +78,24 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& set
   // The documents of the base may have been changed since, behind the table's back.
   const std::optional<FtsIndex> trunk = index ? find_fts_index(table_, base, &settings) : std::nullopt;
   if (trunk && !index->is_branch_of(*trunk)) index.reset();
-  const auto follow = [&](const SnapshotPtr& from, const SnapshotPtr& to) -> Status {
-    const DocumentRecords records = TRY(record_difference(*from, *to, settings.index_fields));
-    index = TRY(index->with_changes(records.bytes.view()));
-    remember_fts_index(table_, to, settings.index_fields, *index);
-    return {};
-  };
   if (!index || index->is_overgrown()) {
     index = TRY(index_of(base, settings));
     if (!index) return index;
     index = index->branch();
-    // The last state too, as the transaction may roll back to it time and again.
-    if (last) TRY(follow(base, last));
-    if (!last) last = base;
+    last = base;
   }
-  TRY(follow(last, snapshot_));
-  changes->laid().note_searched();
+  const auto follow_to = [&](const KeyedTable& state) -> Status {
+    const DocumentRecords records = TRY(record_difference(*last, *state.snapshot(), settings.index_fields));
+    index = TRY(index->with_changes(records.bytes.view()));
+    last = state.snapshot();
+    remember_fts_index(table_, last, settings.index_fields, *index);
+    state.note_searched();
+    return {};
+  };
+  // By way of the last savepoint, as the transaction may roll back to it time and again.
+  const std::shared_ptr<const KeyedTable> kept = changes->last_remembered();
+  if (kept && (last == base || last == kept->last_searched())) TRY(follow_to(*kept));
+  TRY(follow_to(changes->laid()));
   return index;
 }
 
