@@ -33,7 +33,7 @@ arrow::Result<int64_t> count_affected(const std::string& sql, const SessionState
 
 arrow::Result<SchemaPtr> FlightQueryService::schema_of(std::string_view sql) const {
   const auto describe = [&] -> Result<SchemaPtr> {
-    const ParsedStatements statements = TRY(parse_cached(sql));
+    const ParsedStatements statements = TRY(parse_cached(sql, ParsedFor::Look));
     if (statements->empty()) return invalid_input("No statement to execute");
     return exported_schema(*TRY(Session(state_).describe(statements->back())));
   };

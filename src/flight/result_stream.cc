@@ -36,7 +36,7 @@ arrow::Result<int64_t> rows_per_message(const arrow::RecordBatch& batch) {
 }  // namespace
 
 bool may_be_abandoned(std::string_view sql) {
-  const Result<ParsedStatements> statements = parse_cached(sql);
+  const Result<ParsedStatements> statements = parse_cached(sql, ParsedFor::Look);
   return statements && std::ranges::all_of(**statements, is_query);
 }
 

@@ -1,5 +1,6 @@
 #include "query/executor/session.h"
 
+#include "flight/flight_service.h"
 #include "query/executor/dml/insert.h"
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
@@ -69,6 +70,37 @@ TEST_CASE("the statement cache keeps queries that come again, and forgets those 
     CHECK(used == must(parse_cached("SELECT 1")));
   }
   CHECK(unused != must(parse_cached("SELECT 2")));
+}
+
+// Of a client that stays.
+struct FlightCall final : arrow::flight::ServerCallContext {
+  std::string name;
+  arrow::flight::CallHeaders headers;
+
+  const std::string& peer_identity() const override { return name; }
+  const std::string& peer() const override { return name; }
+  void AddHeader(const std::string&, const std::string&) const override {}
+  void AddTrailer(const std::string&, const std::string&) const override {}
+  arrow::flight::ServerMiddleware* GetMiddleware(const std::string&) const override { return nullptr; }
+  bool is_cancelled() const override { return false; }
+  const arrow::flight::CallHeaders& incoming_headers() const override { return headers; }
+};
+
+TEST_CASE("texts that Flight clients run once push none out of the statement cache") {
+  const TemporaryDirectory directory;
+  FlightQueryService service({.root = directory.path, .directory = directory.path});
+  const FlightCall call;
+  must(parse_cached("SELECT 3"));
+  const ParsedStatements used = must(parse_cached("SELECT 3"));
+  for (int i = 0; i < 50; ++i) {
+    const std::string sql = concat("SELECT ", i, " AS n, LENGTH('", std::string(500'000, 'x'), "') AS l");
+    std::unique_ptr<arrow::flight::FlightInfo> info;
+    std::unique_ptr<arrow::flight::FlightDataStream> rows;
+    REQUIRE(service.GetFlightInfo(call, arrow::flight::FlightDescriptor::Command(sql), &info).ok());
+    REQUIRE(service.DoGet(call, info->endpoints()[0].ticket, &rows).ok());
+  }
+  CHECK(used == must(parse_cached("SELECT 3")));
+  must(close_database(directory.path));
 }
 
 TEST_CASE("the family of a text comes from its tokens") {

@@ -140,9 +140,10 @@ Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
 }
 
 ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
-  const Result<ParsedStatements> statements = parse_cached(sql);
-  if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
-  const SqlStatement& query = (*statements)->front();
+  const Result<ParsedStatements> seen = parse_cached(sql, ParsedFor::Look);
+  if (!seen || (*seen)->size() != 1 || !is_plain_scan((*seen)->front())) return std::nullopt;
+  const ParsedStatements statements = TRY(parse_cached(sql));
+  const SqlStatement& query = statements->front();
   const QueryOutput delivered = TRY(run(query, [&](Execution& execution) -> Result<QueryOutput> {
     SourcePtr rows = TRY(open_query(query, execution));
     // A view may read a file, and then only the last row shows that no guess about it was wrong.

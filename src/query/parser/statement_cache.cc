@@ -27,7 +27,7 @@ class StatementCache {
     return found->second->statements;
   }
 
-  // A text is kept from its second visit on, so that a stream of texts that differ in a constant neither pays for
+  // A text is kept from its second run on, so that a stream of texts that differ in a constant neither pays for
   // entries nor pushes the useful ones out.
   bool seen_before(size_t hash) {
     std::atomic<size_t>& last = visits_[hash % visits_.size()];
@@ -73,7 +73,7 @@ Result<ParsedStatements> parse_shared(std::string_view sql) {
 
 }  // namespace
 
-Result<ParsedStatements> parse_cached(std::string_view sql) {
+Result<ParsedStatements> parse_cached(std::string_view sql, ParsedFor purpose) {
   // A thread with little stack can't take every tree that another has parsed.
   const bool takes_all = affordable_levels(kMaxTreeDepth, kStackOfWalk) == kMaxTreeDepth;
   if (sql.size() > kLargestEntry || !takes_all) return parse_shared(sql);
@@ -81,7 +81,8 @@ Result<ParsedStatements> parse_cached(std::string_view sql) {
   const size_t hash = std::hash<std::string_view>()(sql);
   if (ParsedStatements known = cache.find(hash, sql)) return known;
   ParsedStatements parsed = TRY(parse_shared(sql));
-  if (std::ranges::all_of(*parsed, is_query) && cache.seen_before(hash)) cache.keep(hash, sql, parsed);
+  const bool may_stay = purpose == ParsedFor::Run && std::ranges::all_of(*parsed, is_query);
+  if (may_stay && cache.seen_before(hash)) cache.keep(hash, sql, parsed);
   return parsed;
 }
 

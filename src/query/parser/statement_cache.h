@@ -8,7 +8,10 @@ namespace corvane {
 
 using ParsedStatements = std::shared_ptr<const std::vector<SqlStatement>>;
 
-// The statements of `sql`. A query that comes again and again is parsed only until the cache has noticed.
-Result<ParsedStatements> parse_cached(std::string_view sql);
+// Somebody who only looks at a text leaves it to others to run it, so that each run counts once.
+enum class ParsedFor : uint8_t { Run, Look };
+
+// The statements of `sql`. A query that is run again and again is parsed only until the cache has noticed.
+Result<ParsedStatements> parse_cached(std::string_view sql, ParsedFor purpose = ParsedFor::Run);
 
 }  // namespace corvane
