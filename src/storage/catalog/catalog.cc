@@ -1,5 +1,9 @@
 #include "storage/catalog/catalog.h"
 
+#include <sys/resource.h>
+
+#include <deque>
+
 #include "storage/final_stamp.h"
 #include "storage/table_paths.h"
 
@@ -41,6 +45,13 @@ std::vector<std::string> scan_table_files(const Path& directory) {
 }
 
 }  // namespace
+
+size_t most_open_tables() {
+  constexpr size_t kLeast = 64, kMost = 1024, kDescriptorsOfEach = 8;
+  rlimit descriptors;
+  if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return kLeast;
+  return std::clamp<size_t>(descriptors.rlim_cur / 2 / kDescriptorsOfEach, kLeast, kMost);
+}
 
 Result<CatalogLock> CatalogLock::acquire(const Path& directory) {
   CatalogLock lock;
@@ -93,8 +104,10 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
   }
 
   const auto content = std::make_shared<const Content>(TRY(Content::read(*file)));
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   cached = {content, std::make_shared<const File>(std::move(*file)), stamp, is_stamp_final(stamp, now)};
+  lock.unlock();
+  note_opened();
   return content;
 }
 
@@ -116,9 +129,25 @@ Status Catalog::store(Cached<Content>& cached, Content content, Sync sync) {
   TRY(aside.replace_target(sync));
   const FileStamp stamp = TRY(aside.file().stamp());
   auto stored = std::make_shared<const Content>(std::move(content));
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   cached = {std::move(stored), std::make_shared<const File>(std::move(aside.file())), stamp};
+  lock.unlock();
+  note_opened();
   return {};
+}
+
+void Catalog::note_opened() {
+  if (is_open_.exchange(true)) return;
+  static ForkSafeMutex& mutex = *new ForkSafeMutex;  // threads may outlive the statics
+  static auto& opened = *new std::deque<std::weak_ptr<Catalog>>;
+  std::unique_lock lock(mutex);
+  opened.push_back(weak_from_this());
+  for (const size_t most = most_open_tables(); opened.size() > most; lock.lock()) {
+    const std::shared_ptr<Catalog> first = opened.front().lock();
+    opened.pop_front();
+    lock.unlock();
+    if (first) first->release();
+  }
 }
 
 // A catalog that has never been changed is filled from the directory.
@@ -180,10 +209,13 @@ Result<std::vector<std::string>> Catalog::withdrawn_names() {
 }
 
 Result<uint64_t> Catalog::version() {
-  const uint32_t generation = TRY(read(schemas_, false))->generation;
-  // The generation alone begins again when the file is removed.
-  const std::lock_guard lock(mutex_);
-  return generation + (schemas_.stamp ? schemas_.stamp->modified_ns : 0);
+  for (;;) {
+    const uint32_t generation = TRY(read(schemas_, false))->generation;
+    // The generation alone begins again when the file is removed.
+    const std::lock_guard lock(mutex_);
+    if (schemas_.stamp) return generation + schemas_.stamp->modified_ns;
+    if (generation == 0 || in_memory_) return generation;
+  }
 }
 
 Status Catalog::store_name(std::string_view name, Sync sync) {
@@ -252,7 +284,7 @@ void Catalog::sweep(bool has_sign) {
 }
 
 void Catalog::release() {
-  swept_ = false;
+  is_open_ = swept_ = false;
   const std::lock_guard lock(mutex_);
   names_ = {};
   schemas_ = {};

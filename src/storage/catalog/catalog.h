@@ -24,6 +24,10 @@ class CatalogLock {
   std::unique_lock<ForkSafeMutex> in_memory_;
 };
 
+// How many tables may be open, and how many catalogs. Half of the descriptors that the process may have are for other
+// things.
+size_t most_open_tables();
+
 // Whether a new table may have its name: tables share their names with the views of their directory.
 using NameCheck = FunctionRef<Status()>;
 
@@ -38,7 +42,7 @@ struct CatalogEntry {
 
 // Tables are found by the stem of their file. Both files are replaced whole, so reading takes no lock.
 // The temporary directory has no catalog: nothing is listed there, and changes do nothing.
-class Catalog {
+class Catalog : public std::enable_shared_from_this<Catalog> {
  public:
   explicit Catalog(Path directory);
 
@@ -90,6 +94,8 @@ class Catalog {
   Result<std::shared_ptr<const Content>> read(Cached<Content>& cached, bool anew);
   template <class Content>
   Status store(Cached<Content>& cached, Content content, Sync sync);
+  // After one of its files has been opened: of too many catalogs, the one that was opened first is released.
+  void note_opened();
 
   Result<std::shared_ptr<const TableCatalog>> read_names(bool anew);
   Status store_name(std::string_view name, Sync sync);
@@ -99,6 +105,7 @@ class Catalog {
   const bool in_memory_;
   const bool temporary_;
   std::atomic<bool> swept_ = false;
+  std::atomic<bool> is_open_ = false;
   ForkSafeMutex mutex_;
   Cached<TableCatalog> names_;
   Cached<TableSchemaRegistry> schemas_;

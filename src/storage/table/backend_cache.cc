@@ -1,7 +1,6 @@
 #include "storage/table/backend_cache.h"
 
 #include <pthread.h>
-#include <sys/resource.h>
 
 #include "storage/table/table_internals.h"
 #include "storage/table/table_upkeep.h"
@@ -10,16 +9,7 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kFewTables = 1024;
-constexpr size_t kMostIdleDatabases = 16;
-
-// Half of the descriptors that the process may have are for other things.
-size_t most_open_tables() {
-  constexpr size_t kLeast = 64, kMost = 1024, kDescriptorsOfEach = 8;
-  rlimit descriptors;
-  if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return kLeast;
-  return std::clamp<size_t>(descriptors.rlim_cur / 2 / kDescriptorsOfEach, kLeast, kMost);
-}
+constexpr size_t kFewNames = 1024;
 
 std::string normalised(std::string_view text) {
   if (text.starts_with(kMemoryPrefix)) return std::string(text);
@@ -60,7 +50,7 @@ TablePtr BackendCache::table(std::string_view path, const TableUpkeep& upkeep) {
   TablePtr& entry = tables_[normal];
   if (!entry) entry = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
   const TablePtr table = entry;
-  if (tables_.size() <= most_tables_) return table;
+  if (tables_.size() + databases_.size() <= most_names_) return table;
   lock.unlock();
   trim();
   return table;
@@ -97,46 +87,66 @@ std::vector<std::string> BackendCache::directories_under(const Path& directory) 
   return directories;
 }
 
-void BackendCache::close(TableBackend& table, Reason reason) {
+bool BackendCache::close(TableBackend& table, Reason reason, uint64_t last_use) {
   TableView view;  // both are let go after the mutex
   Slots slots;
   const std::lock_guard lock(table.mutex_);
   TableBackend::Impl& state = *table.impl_;
-  if (state.holder != std::thread::id() || (state.view.snapshot && state.view.snapshot->buffered_rows())) return;
+  if (state.last_use > last_use) return false;
+  if (state.holder != std::thread::id() || (state.view.snapshot && state.view.snapshot->buffered_rows())) return true;
   std::swap(view, state.view);
   state.log.close();
   std::swap(slots, table.slots_);
   ++state.view_changes;
   if (reason == Reason::DatabaseClosed) state.auto_flush = {};
+  return true;
+}
+
+void BackendCache::note_opened() {
+  const size_t most = most_open_tables();
+  std::unique_lock lock(mutex_);
+  if (++open_ <= most) return;
+  while (!least_used_.empty()) {
+    const auto [last_use, known] = std::move(least_used_.back());
+    least_used_.pop_back();
+    --open_;
+    lock.unlock();
+    const TablePtr table = known.lock();
+    if (!table || close(*table, Reason::NotNeeded, last_use)) return;
+    lock.lock();
+    ++open_;
+  }
+  lock.unlock();
+  trim();
 }
 
 void BackendCache::trim() {
-  std::vector<std::pair<uint64_t, TablePtr>> open;
+  const size_t most = most_open_tables();
+  std::vector<std::pair<uint64_t, TablePtr>> open;  // the least recently used last
   {
     const std::lock_guard lock(mutex_);
+    const bool are_many = tables_.size() + databases_.size() > most_names_;
     std::erase_if(tables_, [&](const auto& entry) {
       const TablePtr& table = entry.second;
-      if (table->in_memory()) return false;
       const std::lock_guard table_lock(table->mutex_);
       const TableBackend::Impl& state = *table->impl_;
-      if (state.view.lock) open.emplace_back(state.last_use, table);
-      return table.use_count() == 1 && !state.auto_flush.rows && !state.auto_flush.bytes && !state.flush_failure;
+      if (state.view.lock && !table->in_memory()) open.emplace_back(state.last_use, table);
+      if (table.use_count() > 1 || (table->in_memory() && state.view.snapshot)) return false;
+      return !state.auto_flush.rows && !state.auto_flush.bytes && !state.flush_failure;
     });
-    size_t idle_databases = 0;
-    std::erase_if(databases_, [&](const auto& entry) {
-      const auto& [path, database] = entry;
-      const bool is_in_use = database.use_count() > 1 || database->catalog().use_count() > 1;
-      if (is_in_use || is_memory_path(path)) return false;
-      if (++idle_databases > kMostIdleDatabases) database->catalog()->release();  // it keeps two files open
-      return !may_exist(path);
-    });
-    most_tables_ = std::max(kFewTables, 2 * tables_.size());
+    if (are_many) {
+      std::erase_if(databases_, [](const auto& entry) {
+        const auto& [path, database] = entry;
+        const bool is_in_use = database.use_count() > 1 || database->catalog().use_count() > 1;
+        return !is_in_use && !is_memory_path(path) && !may_exist(path);
+      });
+      most_names_ = std::max(kFewNames, 2 * (tables_.size() + databases_.size()));
+    }
+    std::ranges::sort(open, std::greater());
+    open_ = std::min(open.size(), most);
+    least_used_.assign(open.begin(), open.begin() + open_);
   }
-  const size_t most = most_open_tables();
-  if (open.size() <= most) return;
-  std::ranges::sort(open);
-  open.resize(open.size() - most);
-  for (const auto& [last_use, table] : open) close(*table, Reason::NotNeeded);
+  for (; open.size() > most; open.pop_back()) close(*open.back().second, Reason::NotNeeded, open.back().first);
 }
 
 void BackendCache::evict(const Path& directory) {
@@ -144,6 +154,7 @@ void BackendCache::evict(const Path& directory) {
 
   std::vector<Slots> slots;  // let go after the mutex
   const std::lock_guard lock(mutex_);
+  least_used_.clear();  // as fewer are open than were counted
   std::erase_if(tables_, [&](const auto& entry) {
     const auto& [path, table] = entry;
     if (!is_under(path, directory.native()) || table.use_count() > 1) return false;

@@ -21,13 +21,16 @@ class BackendCache {
   // Orders the uses of tables.
   uint64_t tick() { return ++clock_; }
 
-  // After a table has been opened, or many names were asked for: closes the tables used least recently while too many
-  // are open, and forgets what nobody uses. Tables in memory, with buffered rows or in the middle of a write stay.
+  // After a table on disk has been opened: where that is one too many, closes the one that was used least recently.
+  void note_opened();
+  // The same after many were opened that could not be closed, or many names were asked for: looks at all tables, and
+  // forgets what nobody uses. Tables with buffered rows or in the middle of a write stay open.
   void trim();
 
-  // Lets go of a table's files, and of all that was derived from them. Buffered rows and a write keep it as it is.
+  // Lets go of a table's files, and of all that was derived from them. Buffered rows and a write keep it as it is. False
+  // if it has been used since `last_use`: then nothing is done.
   enum class Reason : uint8_t { NotNeeded, DatabaseClosed };
-  static void close(TableBackend& table, Reason reason);
+  static bool close(TableBackend& table, Reason reason, uint64_t last_use = UINT64_MAX);
 
   // Closes the tables and directories under `directory`, and forgets those that nobody else holds.
   void evict(const Path& directory);
@@ -47,8 +50,12 @@ class BackendCache {
 
   ForkSafeMutex mutex_;  // taken before those of tables and directories
   Map<TableBackend> tables_;
-  size_t most_tables_ = 0;  // with more, it is time for `trim`
   Map<DatabaseState> databases_;
+  size_t most_names_ = 0;  // with more of both, it is time for `trim`
+  size_t open_ = 0;        // at least as many as tables on disk are open, but for those that could not be closed
+  // The open tables at the last `trim` and when each had been used, the least recently used last. Of those that have not
+  // been used since, the last one still is.
+  std::vector<std::pair<uint64_t, std::weak_ptr<TableBackend>>> least_used_;
   std::atomic<uint64_t> clock_ = 0;
 };
 

@@ -106,7 +106,7 @@ bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read)
       ++state.view_changes;
     }
   }
-  if (!lock_before && (*read)->lock) BackendCache::instance().trim();
+  if (!lock_before && (*read)->lock) BackendCache::instance().note_opened();
   if ((*read)->withdrawn) TableLifecycle::finish_interrupted(shared_from_this());
   return true;
 }

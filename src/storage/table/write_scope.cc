@@ -40,12 +40,13 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
       file = std::make_shared<TableFileLock>(self.path());
       Slots outdated;  // as in `TableBackend::snapshot`; let go after the mutex
       lock.lock();
-      if (state.view.lock) std::swap(outdated, self.slots_);
+      const bool was_open = state.view.lock != nullptr;
+      if (was_open) std::swap(outdated, self.slots_);
       state.view.lock = file;
       state.view.confirmed = false;
       ++state.view_changes;
       lock.unlock();
-      BackendCache::instance().trim();
+      if (!was_open && !self.in_memory()) BackendCache::instance().note_opened();
     }
     if (Status locked = file->lock(wait ? kPatience : std::chrono::seconds(0)); !locked) {
       if (!wait && locked.error().kind == ErrorKind::WouldBlock) return std::nullopt;

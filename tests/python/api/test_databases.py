@@ -285,10 +285,20 @@ def usual_limit():
 
 @pytest.mark.usefixtures("usual_limit")
 def test_few_files_of_many_databases_stay_open(tmp_path):
-    for number in range(200):
-        open_database(tmp_path / str(number)).execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
-    links = [os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd")]
-    assert sum(link.endswith(".corv_schemas") for link in links) <= 128
+    def most_of_one_name():
+        links = (os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd"))
+        names = [os.path.basename(link) for link in links if link.startswith(str(tmp_path))]
+        return max(map(names.count, names))
+
+    databases = [open_database(tmp_path / str(number)) for number in range(200)]
+    for db in databases:
+        db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1); CREATE VIEW v AS SELECT n FROM t")
+        assert rows(db, "SELECT n FROM v") == [(1,)]
+    assert most_of_one_name() <= 128
+    for db in databases:
+        db.close()
+        assert db.list_tables() == ["t"]
+    assert most_of_one_name() <= 128
 
 
 @pytest.mark.usefixtures("usual_limit")
@@ -307,6 +317,15 @@ def test_few_tables_stay_open_and_buffered_rows_are_kept(tmp_path):
     assert run_python(read, tmp_path) == "[(1,)]\n"
 
 
+@pytest.mark.usefixtures("usual_limit")
+def test_a_table_that_is_made_again_and_again_closes_no_other(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("; ".join(f"CREATE TABLE t{number} (n INT)" for number in range(40)))
+    for _ in range(100):
+        db.execute("CREATE TABLE again (n INT); DROP TABLE again")
+    assert open_locks(tmp_path) >= 40
+
+
 def test_a_deletion_looks_for_foreign_keys_without_opening_every_table(tmp_path):
     db = open_database(tmp_path)
     db.execute("CREATE TABLE parent (n INT PRIMARY KEY); INSERT INTO parent VALUES (1), (2)")
@@ -320,8 +339,14 @@ def test_a_deletion_looks_for_foreign_keys_without_opening_every_table(tmp_path)
         db.execute("DELETE FROM parent")
 
 
-def test_names_of_no_table_take_no_memory(tmp_path):
-    db = open_database(tmp_path)
+@pytest.mark.parametrize("in_memory", [False, True])
+def test_names_of_no_table_take_no_memory(in_memory, tmp_path):
+    place = f"corvane_memory:{tmp_path}/main" if in_memory else str(tmp_path / "main")
+    db, reader = CorvStorage(place), CorvStorage(place)
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    reader.execute("BEGIN")
+    assert rows(reader, "SELECT n FROM t") == [(1,)]
+    db.execute("DROP TABLE t")
 
     def resident_after(names):
         for number in names:
@@ -330,6 +355,12 @@ def test_names_of_no_table_take_no_memory(tmp_path):
 
     before = resident_after(range(5_000))
     assert resident_after(range(5_000, 25_000)) - before < 10 << 20 or SANITIZED
+
+    db.execute("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('new')")
+    assert (rows(reader, "SELECT * FROM t"), rows(db, "SELECT * FROM t")) == ([(1, 1)], [(1, "new")])
+    with pytest.raises(RuntimeError, match="does not exist"):
+        reader.execute("INSERT INTO t VALUES (2); COMMIT")
+    db.close()
 
 
 def test_failed_auto_flush_waits_for_flush(db):

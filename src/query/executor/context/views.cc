@@ -7,6 +7,7 @@
 #include "query/executor/context/execution.h"
 #include "storage/catalog/catalog.h"
 #include "storage/engine/database.h"
+#include "storage/final_stamp.h"
 
 namespace corvane {
 namespace {
@@ -17,8 +18,7 @@ using Views = std::shared_ptr<const ViewMap>;  // null for none
 struct ViewCatalog {
   ForkSafeMutex mutex;
   Views views;
-  FileStamp stamp;
-  std::optional<File> file;  // kept open, so that no later file can get its inode and pass for it
+  std::optional<FileStamp> stamp;  // once it is sure to change with the file
 };
 
 std::shared_ptr<ViewCatalog> catalog_of(const Path& directory) {
@@ -46,17 +46,17 @@ Result<Views> load_views(const Path& directory) {
 
   const Path path(name);
   const auto catalog = catalog_of(directory);
+  const auto now = std::chrono::system_clock::now();
   if (const std::optional<FileStamp> stamp = TRY(stamp_of(path))) {
     const std::lock_guard lock(catalog->mutex);
-    if (catalog->file && catalog->stamp == *stamp) return catalog->views;
+    if (catalog->stamp == stamp) return catalog->views;
   }
   std::optional<File> file = TRY(File::open_if_present(path, OpenMode::Read));
   if (!file) return nullptr;
   const FileStamp stamp = TRY(file->stamp());
   Views views = TRY(read_views(*file));
   const std::lock_guard lock(catalog->mutex);
-  catalog->stamp = stamp;
-  catalog->file.swap(file);
+  catalog->stamp = is_stamp_final(stamp, now) ? std::optional(stamp) : std::nullopt;
   return catalog->views = std::move(views);
 }
 
