@@ -70,7 +70,9 @@ void TemporaryFolder::remove() {
   const std::lock_guard guard(mutex_);
   const Path folder = path();
   if (!is_memory_path(folder) && process_ != getpid()) return;
-  for (const TablePtr& table : BackendCache::instance().tables_under(folder)) std::ignore = TableLifecycle::wipe(table);
+  for (const TablePtr& table : BackendCache::instance().tables_under(folder)) {
+    if (table->exists().value_or(true)) std::ignore = TableLifecycle::wipe(table);
+  }
   BackendCache::instance().evict(folder);
   if (is_memory_path(folder)) return;
   remove_locked(folder);
