@@ -375,6 +375,32 @@ def test_windows(large, table, partition, order):
     )
 
 
+@pytest.mark.parametrize("sources", ["orders o JOIN prices p", "prices p JOIN orders o", "orders o LEFT JOIN prices p"])
+@pytest.mark.parametrize(
+    ("condition", "places"),
+    [
+        ("ROW_NUMBER() = 1", [0]),
+        ("ROW_NUMBER() BETWEEN 2 AND 3", [1, 2]),
+        ("RANK() < 4", [0, 1, 2, 3]),
+        ("DENSE_RANK() IN (1, 3)", [0, 1, 4, 5]),
+    ],
+)
+def test_the_last_partners(monkeypatch, sources, condition, places):
+    """All pairs would take 16 times the budget. Every two prices are of one moment."""
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_memory_database()
+    count = 3000
+    ats = [n * 7 % count for n in range(count)]
+    db.create_table("prices")
+    db.store_columnar({"at": [at // 2 for at in ats], "v": ats})
+    db.create_table("orders")
+    db.store_columnar({"id": ats, "at": [at + count for at in ats]})
+    function, wanted = condition.split(" ", 1)
+    numbered = f"SELECT o.id, p.at, {function} OVER (PARTITION BY o.id ORDER BY p.at DESC) AS place FROM {sources}"
+    found = rows(db, f"SELECT id, at FROM ({numbered} ON p.at < o.at) q WHERE place {wanted} ORDER BY id, at DESC")
+    assert found == [(order, (count - 1 - place) // 2) for order in range(count) for place in places]
+
+
 def test_set_operations(large, table):
     right = {(row.word, row.few) for row in table[100_000:]}
     expected = [key for key in dict.fromkeys((row.word, row.few) for row in table) if key not in right]

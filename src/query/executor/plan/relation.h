@@ -19,12 +19,13 @@ namespace corvane {
 using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
 
-// A promise to use, of the rows that agree in a column, only the first `most` by `order`. Others may be left out. Without
-// `most` all of them have to come, but it saves memory if they come one after another.
+// A promise to use, of the rows that agree in some columns, only the first `most` by `order`. Others may be left out.
+// Without `most` all of them have to come, but it saves memory if they come one after another.
 struct FirstRows {
-  int column;
+  Columns columns;
   std::vector<SortKey> order;
   RowBound most;
+  bool ties_keep_order = false;  // else any of the rows that tie will do
 };
 
 struct RowRequest {

@@ -45,7 +45,7 @@ class Barrier : public Relation {
     return are_of_input ? std::min(rows, input_->distinct_values(columns)) : rows;
   }
 
-  Result<SourcePtr> open(RowRequest request) const final {
+  Result<SourcePtr> open(RowRequest request) const override {
     Expressions early = take_early(request.conditions);
     std::shared_ptr<TopRows> top = request.conditions.empty() ? std::move(request.top) : nullptr;
     const bool any_order = request.any_order;
@@ -248,7 +248,7 @@ class Grouped final : public Barrier {
     const Expression& value = call.arguments[0];
     if (value.type()->id() == arrow::Type::DOUBLE || depends_on_more_than_row(value)) return nullptr;
     std::vector<SortKey> order = {{value, call.kind == AggregateKind::Max, false}};
-    return std::make_shared<FirstRows>(*key, std::move(order), 1);
+    return std::make_shared<FirstRows>(Columns{*key}, std::move(order), 1);
   }
 
   bool is_key(int column, size_t key) const {
@@ -315,11 +315,70 @@ class WithTotals final : public Appending {
 
 class WithWindow final : public Appending {
  public:
-  WithWindow(RelationPtr input, Window window, QueryContext& context)
-      : Appending(std::move(input), window.calls.size(), context), window_(std::move(window)) {}
+  WithWindow(RelationPtr input, Window window, QueryContext& context, bool shows_order = false)
+      : Appending(std::move(input), window.calls.size(), context),
+        window_(std::move(window)),
+        shows_order_(shows_order) {}
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    std::optional<Window> bounded = window_.most_rows ? std::nullopt : bounded_by(request);
+    if (!bounded) return Appending::open(std::move(request));
+    return WithWindow(input_, *std::move(bounded), context_, true).open(std::move(request));
+  }
 
  private:
   TypePtr added_type(int column) const override { return window_.calls[column].type; }
+
+  // The window with what the conditions above it promise, if they do:
+  //
+  //   SELECT … FROM (SELECT …, ROW_NUMBER() OVER (PARTITION BY k ORDER BY t) AS place FROM …) WHERE place <= 3
+  std::optional<Window> bounded_by(const RowRequest& request) const {
+    // Nobody may read what depends on the rows behind those.
+    const auto are_known = [&](const Columns& columns) {
+      return std::ranges::all_of(columns, [&](int column) { return column < input_->width() || is_rank(column); });
+    };
+    const auto reads_rank = [&](const Expression& condition) {
+      return std::ranges::any_of(condition.columns(), [&](int column) { return is_rank(column); });
+    };
+    if (!rewrites_enabled() || !are_known(request.columns) ||
+        std::ranges::any_of(window_.order_by, depends_on_more_than_row, &SortKey::value)) {
+      return std::nullopt;
+    }
+    // A condition that may fail has to see all rows which those before it have left.
+    bool may_have_failed = false;
+    std::vector<ScanPredicate> tests;
+    for (const Expression& condition : request.conditions) {
+      if (!are_known(condition.columns())) return std::nullopt;
+      may_have_failed |= condition.can_fail();
+      if (!may_have_failed && reads_rank(condition) && !condition.has_subquery()) {
+        tests.push_back(to_scan_predicate(condition));
+      }
+    }
+    if (tests.empty()) return std::nullopt;
+
+    const ScanPredicate test = ScanPredicate::all_of(std::move(tests));
+    std::optional<Window> bounded;
+    for (int column = input_->width(); column < width(); ++column) {
+      const auto may_exceed = [&](int64_t rank) {
+        return test.may_match([&](int tested) -> ScanPredicate::Extremes {
+          if (tested != column) return std::nullopt;
+          return std::pair(Value::int64(rank + 1), Value::int64(INT64_MAX));
+        });
+      };
+      if (!is_rank(column) || may_exceed(INT64_MAX - 1)) continue;
+      const WindowKind kind = window_.calls[column - input_->width()].kind;
+      if (bounded && bounded->ranked_by <= kind) continue;
+      if (!bounded) bounded = window_;
+      bounded->most_rows = *std::ranges::partition_point(std::views::iota(int64_t{0}, INT64_MAX), may_exceed);
+      bounded->ranked_by = kind;
+    }
+    return bounded;
+  }
+
+  // Whether it is ROW_NUMBER, RANK or DENSE_RANK.
+  bool is_rank(int column) const {
+    return column >= input_->width() && window_.calls[column - input_->width()].kind <= WindowKind::DenseRank;
+  }
 
   Expressions take_early(Expressions& conditions) const override {
     return take_conditions_on(window_.partition_by, conditions);
@@ -328,7 +387,7 @@ class WithWindow final : public Appending {
   Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const override {
     WithResults input(input_);
     const auto add = [&](const Expression& value) { return needed.add(input.add_if_narrower(value)); };
-    Window run{.order_by = window_.order_by, .most_rows = window_.most_rows};
+    Window run{.order_by = window_.order_by, .most_rows = window_.most_rows, .ranked_by = window_.ranked_by};
     for (SortKey& key : run.order_by) key.value = add(key.value);
     for (const Expression& key : window_.partition_by) run.partition_by.push_back(add(key));
     for (const int number : calls) {
@@ -337,17 +396,38 @@ class WithWindow final : public Appending {
       if (call.fallback) call.fallback = add(*call.fallback);
     }
     RowRequest request{needed.columns(), std::move(early)};
-    const std::optional<int> partition = window_.most_rows ? window_.partition_by[0].as_column() : std::nullopt;
-    if (partition && window_.partition_by.size() == 1 && std::ranges::none_of(window_.order_by, [](const SortKey& key) {
-          return key.value.is_random() || key.value.is_correlated();
-        })) {
-      request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
-    }
+    if (window_.most_rows && (!shows_order_ || has_many_rows(request.conditions))) request.first = first_rows();
     SourcePtr rows = TRY(input.relation()->open(std::move(request)));
     return append_window(std::move(rows), std::move(run), context_);
   }
 
-  Window window_;
+  // Null where the input can do nothing with it.
+  std::shared_ptr<const FirstRows> first_rows() const {
+    FirstRows first{.order = window_.order_by, .ties_keep_order = shows_order_};
+    for (const Expression& key : window_.partition_by) {
+      if (!key.as_column()) return nullptr;
+      first.columns.push_back(*key.as_column());
+    }
+    if (first.columns.empty() || std::ranges::any_of(window_.order_by, [](const SortKey& key) {
+          return key.value.is_random() || key.value.is_correlated();
+        })) {
+      return nullptr;
+    }
+    // By RANK, all rows that tie with the last one are wanted too.
+    if (window_.ranked_by == WindowKind::RowNumber) first.most = window_.most_rows;
+    return std::make_shared<FirstRows>(std::move(first));
+  }
+
+  // Whether it would cost more to hold the input than its order is worth.
+  bool has_many_rows(Expressions conditions) const {
+    constexpr double kManyRows = crossover(1'000'000);
+    std::erase_if(conditions, &Expression::is_correlated);
+    // Conditions take a sample.
+    return input_->estimate_rows({}) >= kManyRows && input_->estimate_rows(conditions) >= kManyRows;
+  }
+
+  const Window window_;
+  const bool shows_order_;  // whether the input may give its rows in another order only where they are many
 };
 
 class WithoutDuplicates final : public Barrier {

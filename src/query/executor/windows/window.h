@@ -11,7 +11,9 @@ struct Window {
   std::vector<Expression> partition_by;
   std::vector<SortKey> order_by;
   std::vector<WindowCall> calls;
-  RowBound most_rows;  // a promise to use only so many rows of a partition, the first ones
+  // A promise to use only the rows to which `ranked_by` (ROW_NUMBER, RANK or DENSE_RANK) gives no more than this.
+  RowBound most_rows;
+  WindowKind ranked_by = WindowKind::RowNumber;
 };
 
 // The rows of `input` in their order, followed by one column without a name for each call.
