@@ -141,6 +141,27 @@ def test_the_row_before(monkeypatch, condition, distance):
     ]
 
 
+@pytest.mark.parametrize(
+    ("condition", "expected"),
+    [
+        ("r.k IN (SELECT p.k FROM r p WHERE p.at > r.at)", 9000),
+        ("r.k NOT IN (SELECT p.k FROM r p WHERE p.at > r.at)", 1000),
+        ("4 = (SELECT COUNT(DISTINCT p.at) FROM r p WHERE p.at >= r.at)", 1),
+        ("r.at IN (SELECT MIN(late.at) - 9000 FROM late WHERE late.at > r.at GROUP BY late.at)", 1000),
+    ],
+)
+def test_partners_by_comparison(monkeypatch, condition, expected):
+    """All pairs would take more than the budget."""
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_memory_database()
+    ats = [n * 7 % 10_000 for n in range(10_000)]
+    db.create_table("late")
+    db.store_columnar({"at": list(range(9000, 10_000))})
+    db.create_table("r")
+    db.store_columnar({"at": ats, "k": [at % 1000 for at in ats]})
+    assert scalar(db, f"SELECT COUNT(*) FROM r WHERE {condition}") == expected
+
+
 @pytest.mark.parametrize(("page", "expected"), [("LIMIT 1", [1, 0, 3997]), ("LIMIT 1 OFFSET 1", [2, 2, 3999])])
 def test_the_nearest_rows(monkeypatch, page, expected):
     """All pairs would take half a gigabyte."""

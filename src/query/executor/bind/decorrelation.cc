@@ -60,6 +60,15 @@ struct KeySplitter {
   }
 };
 
+// The name of a bare column, else null.
+const std::string* column_in(const SelectColumn& item) {
+  if (const auto* column = item.get_if<item::Column>()) return &column->name;
+  if (const auto* column = item.get_if<item::ColumnAlias>()) return &column->column;
+  const auto* computed = item.get_if<item::Expression>();
+  const auto* column = computed ? without_parentheses(computed->expr).get_if<expr::Column>() : nullptr;
+  return column ? &column->name : nullptr;
+}
+
 }  // namespace
 
 bool has_groups(const SelectStatement& select) {
@@ -82,6 +91,18 @@ SelectStatement for_existence(SelectStatement select) {
   select.distinct = false;
   select.distinct_on.reset();
   if (!select.offset && select.limit && *select.limit > 0) select.limit.reset();
+  return select;
+}
+
+std::optional<SelectStatement> with_member(SelectStatement select, const std::string& outer) {
+  const std::string* column = select.columns.size() == 1 ? column_in(select.columns[0]) : nullptr;
+  const bool counts_rows = select.limit || select.offset || select.distinct_on || select.window_row_number_limit;
+  if (!column || counts_rows || select.having || has_groups(select)) return std::nullopt;
+  SqlExpr condition = expr::BinaryOp{SqlExpr(expr::Column{*column}), BinaryOperator::Eq, SqlExpr(expr::Column{outer})};
+  if (select.where_clause) {
+    condition = expr::BinaryOp{std::move(*select.where_clause), BinaryOperator::And, std::move(condition)};
+  }
+  select.where_clause = std::move(condition);
   return select;
 }
 

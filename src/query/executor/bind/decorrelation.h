@@ -25,6 +25,14 @@ bool has_groups(const SelectStatement& select);
 // What has a row where `select`, which has no groups, has one.
 SelectStatement for_existence(SelectStatement select);
 
+// `outer IN (select)` as EXISTS, where `outer` names a column of the outer row:
+//
+//   c.id IN (SELECT o.customer FROM orders o WHERE o.day > c.since)     becomes
+//   EXISTS (SELECT o.customer FROM orders o WHERE o.day > c.since AND o.customer = c.id)
+//
+// Nothing where it does not select a bare column, or where a row depends on others.
+std::optional<SelectStatement> with_member(SelectStatement select, const std::string& outer);
+
 // What answers for a key without rows. It lacks the subqueries of the condition, which would run twice for each level.
 SelectStatement over_no_rows(SelectStatement select);
 

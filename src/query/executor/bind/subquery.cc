@@ -4,7 +4,8 @@
 //   2. Once for each distinct set of outer values, with those values put in. This says what the answer is.
 //   3. Once for all these sets together: they are one more source in its FROM, so they take part in the order of joins
 //      and their keys filter its tables. Its rows say to which set they belong. A query in that FROM which refers to
-//      outer columns gets them in the same way, and is joined by the number of the set.
+//      outer columns gets them in the same way, and is joined by the number of the set. Where it can, IN is asked there
+//      as EXISTS, with its operand as one more outer column.
 //   4. Where `decorrelate` can rewrite it, and the outer rows are very many or its own rows few: once, for all keys,
 //      and the outer rows are looked up.
 //

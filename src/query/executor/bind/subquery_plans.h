@@ -72,13 +72,11 @@ class SubqueryTogether {
  private:
   Result<ArrayPtr> run_within_budget(const arrow::ArrayVector& outer, const ArrayPtr& operand) const;
   Result<ArrayPtr> run(const arrow::ArrayVector& outer, const ArrayPtr& operand) const;
-  // The values of `rows`, and behind them their numbers.
-  Result<std::shared_ptr<const CollectedRows>> numbered_rows(const arrow::ArrayVector& outer, RowSpan rows) const;
-  Result<ArrayPtr> mark_numbers(BatchSource& source, int number_column, const KeyBatch& distinct) const;
 
   const Subquery& subquery_;
   const SubqueryForEach& for_each_;
   mutable std::atomic<bool> can_run_ = true;
+  mutable std::atomic<int64_t> most_rows_ = INT64_MAX;  // for whose answers there was room
 };
 
 // Plan 4.

@@ -121,6 +121,36 @@ class PartChooser {
     return !first.is_padded || is_null_in_padding(call.arguments[0], join.width, first.first_column, *first.relation);
   }
 
+  // Whether a group of the result has each value of `call`, a COUNT(DISTINCT), in one pair, if `part` is grouped by
+  // `keys`. Then it need not remember them:
+  //
+  //   SELECT e.id, COUNT(DISTINCT f.sal) FROM e JOIN f ON f.sal >= e.sal GROUP BY e.id     where e.id is unique, is
+  //   SELECT e.id, COUNT(f.sal) FROM e JOIN (SELECT DISTINCT sal FROM f) f ON f.sal >= e.sal GROUP BY e.id
+  static bool has_values_once(const ReadJoin& join, const Part& part, const std::set<int>& keys,
+                              const Aggregation& aggregation, const AggregateCall& call) {
+    const std::optional<int> value =
+        call.kind == AggregateKind::CountDistinct ? call.arguments[0].as_column() : std::nullopt;
+    if (!value || !part.has(*value) || join.type != JoinType::Inner || join.inputs.size() != part.inputs.size() + 1) {
+      return false;
+    }
+    // One row of the other input is in all pairs of a group, and leaves no other key of the part a choice.
+    const auto& other = *std::ranges::find_if(
+        join.inputs, [&](const ReadJoin::Input& input) { return std::ranges::count(part.inputs, &input) == 0; });
+    Columns of_groups, of_other;
+    for (const Expression& key : aggregation.keys) {
+      const std::optional<int> column = key.as_column();
+      if (column) of_groups.push_back(*column);
+      if (column && &join.input_of(*column) == &other) of_other.push_back(*column - other.first_column);
+    }
+    const auto is_settled = [&](int key) {
+      return key == *value || std::ranges::count(of_groups, key) > 0 ||
+             std::ranges::any_of(join.classes, [&](const Columns& equal) {
+               return std::ranges::count(equal, key) > 0 && !part.has_all(equal);
+             });
+    };
+    return other.relation->are_distinct_by(of_other) && std::ranges::all_of(keys, is_settled);
+  }
+
  private:
   // Returns by which factor this makes the joins above smaller, which give `above` rows.
   double choose_below(const JoinStep& join, double above) {
@@ -137,7 +167,10 @@ class PartChooser {
     if (const std::optional<Groups> groups = above < kLeastCost ? std::nullopt : groups_at(step, part)) {
       const double left = groups->count / std::max(step.rows, 1.0);
       const double cost = std::min(groups->cost, above * cost_of_grouping(groups->count));
-      if (kClearGain * (kLeastCost + cost + above * left) < above) {
+      const bool saves_values = std::ranges::any_of(aggregation_.calls, [&](const AggregateCall& call) {
+        return has_values_once(join_, part, groups->keys, aggregation_, call);
+      });
+      if (kClearGain * (kLeastCost + cost + (saves_values ? 0 : above * left)) < above) {
         part.keys = groups->keys;
         parts_.push_back(std::move(part));
         return left;
@@ -366,6 +399,10 @@ class JoinOfParts {
       if (results_[i] || !repeats.empty()) {
         call = merging_call(call, *std::move(value));
       } else if (value) {
+        const bool has_values_once = std::ranges::any_of(parts_, [&](const Part& part) {
+          return part.keys && PartChooser::has_values_once(join_, part, *part.keys, aggregation_, call);
+        });
+        if (has_values_once) call.kind = AggregateKind::Count;
         call.arguments = {*std::move(value)};
       }
       merging.calls.push_back(std::move(call));

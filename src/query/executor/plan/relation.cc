@@ -159,6 +159,9 @@ class InMemory final : public Relation {
     for (const int column : columns) values *= values_in_[column].get([&] { return count_values(column); });
     return std::min(values, static_cast<double>(count_rows(rows_->batches)));
   }
+  bool are_distinct_by(const Columns& columns) const override {
+    return rows_->unique_column && std::ranges::count(columns, *rows_->unique_column) > 0;
+  }
   bool has_one_content(const Columns&) const override { return true; }
 
  private:

@@ -172,6 +172,7 @@ struct CollectedRows {
   SchemaPtr schema;
   Batches batches;
   MemoryReservation reservation;
+  std::optional<int> unique_column = {};  // that has no value twice, if one is known
 };
 using RowsPtr = std::shared_ptr<const CollectedRows>;
 
