@@ -313,7 +313,7 @@ class Extended final : public Relation {
         request.top = nullptr;
         if (request.first) {
           request.first = std::make_shared<FirstRows>(request.first->columns, std::vector<SortKey>(), std::nullopt,
-                                                      request.first->ties_keep_order);
+                                                      request.first->shows_order);
         }
         request.skipped = nullptr;
         request.wanted = {};

@@ -25,7 +25,7 @@ struct FirstRows {
   Columns columns;
   std::vector<SortKey> order;
   RowBound most;
-  bool ties_keep_order = false;  // else any of the rows that tie will do
+  bool shows_order = false;  // as in `RowRequest`; and of rows that tie, the first ones have to come
 };
 
 struct RowRequest {

@@ -396,14 +396,14 @@ class WithWindow final : public Appending {
       if (call.fallback) call.fallback = add(*call.fallback);
     }
     RowRequest request{needed.columns(), std::move(early)};
-    if (window_.most_rows && (!shows_order_ || has_many_rows(request.conditions))) request.first = first_rows();
+    if (window_.most_rows) request.first = first_rows();
     SourcePtr rows = TRY(input.relation()->open(std::move(request)));
     return append_window(std::move(rows), std::move(run), context_);
   }
 
   // Null where the input can do nothing with it.
   std::shared_ptr<const FirstRows> first_rows() const {
-    FirstRows first{.order = window_.order_by, .ties_keep_order = shows_order_};
+    FirstRows first{.order = window_.order_by, .shows_order = shows_order_};
     for (const Expression& key : window_.partition_by) {
       if (!key.as_column()) return nullptr;
       first.columns.push_back(*key.as_column());
@@ -418,16 +418,8 @@ class WithWindow final : public Appending {
     return std::make_shared<FirstRows>(std::move(first));
   }
 
-  // Whether it would cost more to hold the input than its order is worth.
-  bool has_many_rows(Expressions conditions) const {
-    constexpr double kManyRows = crossover(1'000'000);
-    std::erase_if(conditions, &Expression::is_correlated);
-    // Conditions take a sample.
-    return input_->estimate_rows({}) >= kManyRows && input_->estimate_rows(conditions) >= kManyRows;
-  }
-
   const Window window_;
-  const bool shows_order_;  // whether the input may give its rows in another order only where they are many
+  const bool shows_order_;  // of the rows that come first in their partitions
 };
 
 class WithoutDuplicates final : public Barrier {
