@@ -12,8 +12,8 @@ bool is_out_of_memory(const Result<ArrayPtr>& answers) {
   return !answers && answers.error().kind == ErrorKind::OutOfMemory;
 }
 
-// IN as EXISTS, where that can be. Its last outer column is the operand, so a row of the subquery finds its outer rows by
-// an equality, and no more than one of them is needed.
+// IN as EXISTS, where that can be. Its last outer column is the operand, so an outer row finds its rows by an equality,
+// and needs only one of them.
 std::optional<Subquery> as_exists(const Subquery& subquery, const ArrayPtr& operand) {
   static const std::string name = "__corv_outer.operand";
   // A query in FROM that reads outer columns would run for each operand too.

@@ -9,8 +9,8 @@
 namespace corvane {
 namespace {
 
-// The rows that come first by the beginning of `key`, which is the first of the window's, `most_rows` for each partition.
-// Those that tie with the last of them come too, unless the window tells them apart by their order alone.
+// The rows that come first by the beginning of `key`, the first one of the window: `most_rows` for each partition.
+// Those that tie with the last of them come too, unless only their order tells them apart.
 Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t partition_count, const Window& window) {
   const auto most = static_cast<int64_t>(*window.most_rows);
   const bool are_distinct = window.ranked_by == WindowKind::DenseRank;
