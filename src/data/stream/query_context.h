@@ -94,10 +94,11 @@ struct QueryContext {
   mutable QueryMemoryBudget texts;
   mutable std::atomic<uint64_t> scanned_bytes = 0;  // of tables and files; see `KeptRows`
   const std::atomic<bool>* cancelled = nullptr;
-  std::shared_ptr<const Variables> variables;  // null when there are none
-  int64_t now;                                 // microseconds since 1970, read once: NOW() is one value in a statement
-  std::atomic<size_t> random_calls = 0;        // that have been bound
-  std::string_view route;                      // the route that answered, for EXPLAIN ANALYZE; always a literal
+  std::shared_ptr<const Variables> variables;   // null when there are none
+  int64_t now;                                  // microseconds since 1970, read once: NOW() is one value in a statement
+  std::atomic<size_t> random_calls = 0;         // that have been bound
+  std::atomic<size_t> fallible_conditions = 0;  // likewise
+  std::string_view route;                       // the route that answered, for EXPLAIN ANALYZE; always a literal
 };
 
 }  // namespace corvane

@@ -269,7 +269,9 @@ Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, Quer
 }
 
 Result<Expression> bind_predicate(const SqlExpr& tree, const Scope& scope, QueryContext& context) {
-  return Expression(TRY(bind_condition(tree, scope, context)));
+  Expression condition(TRY(bind_condition(tree, scope, context)));
+  context.fallible_conditions += condition.can_fail();
+  return condition;
 }
 
 Result<Expression> bind_column(std::string_view reference, const Scope& scope) {

@@ -97,7 +97,10 @@ SelectStatement for_existence(SelectStatement select) {
 std::optional<SelectStatement> with_member(SelectStatement select, const std::string& outer) {
   const std::string* column = select.columns.size() == 1 ? column_in(select.columns[0]) : nullptr;
   const bool counts_rows = select.limit || select.offset || select.distinct_on || select.window_row_number_limit;
-  if (!column || counts_rows || select.having || has_groups(select)) return std::nullopt;
+  const auto is_table = [](const FromItem& source) { return source.is<from::Table>(); };
+  const bool reads_tables =
+      select.from && is_table(*select.from) && std::ranges::all_of(select.joins, is_table, &JoinClause::right);
+  if (!column || !reads_tables || counts_rows || select.having || has_groups(select)) return std::nullopt;
   SqlExpr condition = expr::BinaryOp{SqlExpr(expr::Column{*column}), BinaryOperator::Eq, SqlExpr(expr::Column{outer})};
   if (select.where_clause) {
     condition = expr::BinaryOp{std::move(*select.where_clause), BinaryOperator::And, std::move(condition)};

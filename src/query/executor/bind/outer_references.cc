@@ -20,12 +20,6 @@ OuterValue ReferenceFinder::find(std::string_view reference) {
   return {single_row(node->type(), {}).value_or(nullptr)};
 }
 
-OuterValue ReferenceFinder::Inside::find(std::string_view reference) {
-  OuterValue value = finder.find(reference);
-  finder.found_.inside_source |= static_cast<bool>(value);
-  return value;
-}
-
 OuterValue OuterValues::find(std::string_view reference) {
   if (const ArrayPtr* value = references_.fixed_value(reference)) return {*value};
   const size_t position = references_.position(reference);

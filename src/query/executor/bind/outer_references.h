@@ -10,7 +10,6 @@ struct References {
   Names names;
   Nodes columns;                                        // of the query around the subquery, beside their names
   std::vector<std::pair<std::string, ArrayPtr>> fixed;  // to a query further out, whose row is known by now
-  bool inside_source = false;                           // whether a query in FROM has any of them
 
   const ArrayPtr* fixed_value(std::string_view name) const;
   // In `names`, or their number.
@@ -23,19 +22,10 @@ class ReferenceFinder final : public OuterRow {
   ReferenceFinder(const Scope& scope, References& found) : scope_(scope), found_(found) {}
 
   OuterValue find(std::string_view reference) override;
-  OuterRow* inside_source() override { return &inside_; }
 
  private:
-  struct Inside final : OuterRow {
-    explicit Inside(ReferenceFinder& finder) : finder(finder) {}
-    OuterValue find(std::string_view reference) override;
-
-    ReferenceFinder& finder;
-  };
-
   const Scope& scope_;
   References& found_;
-  Inside inside_{*this};
 };
 
 // For a run with the values of one row.

@@ -107,9 +107,10 @@ Result<NodePtr> bind_subquery(SubqueryUse use, NodePtr operand, const SelectStat
   }
   References references;
   ReferenceFinder finder(scope, references);
-  const size_t random_calls = context.random_calls;
+  const size_t random_calls = context.random_calls, fallible_conditions = context.fallible_conditions;
   const SchemaPtr schema = TRY(scope.open_subquery()(select, &finder))->schema();
   const bool is_random = context.random_calls != random_calls;
+  bool can_fail = context.fallible_conditions != fallible_conditions;
   Nodes children = references.columns;
   NodePtr value;
   if (use != SubqueryUse::Exists) {
@@ -121,8 +122,10 @@ Result<NodePtr> bind_subquery(SubqueryUse use, NodePtr operand, const SelectStat
     const NodePair keys = TRY(as_keys(std::move(operand), value));
     children.push_back(keys.first);
     value = keys.second;
+    can_fail |= value->can_fail();
   }
   Subquery subquery{use, select, scope.open_subquery(), context, std::move(references), std::move(value)};
+  subquery.can_fail = can_fail;
   const bool is_correlated = subquery.is_correlated();
   // Within another subquery this may be bound for each outer row, so it has to be cheap.
   if (is_correlated && !scope.outer() && rewrites_enabled()) {

@@ -16,6 +16,7 @@ struct Subquery {
   References references;
   NodePtr value;  // what is taken from its rows: the first column, for IN as a key. Null for EXISTS.
   std::optional<double> rows_for_all_keys = {};  // how many plan 4 reads, where that is possible and they are few
+  bool can_fail = false;                         // at a row, by its value or a condition
 
   bool is_correlated() const { return !references.columns.empty(); }
   // Of the expression that it stands for.

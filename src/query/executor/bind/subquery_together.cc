@@ -16,8 +16,8 @@ bool is_out_of_memory(const Result<ArrayPtr>& answers) {
 // and needs only one of them.
 std::optional<Subquery> as_exists(const Subquery& subquery, const ArrayPtr& operand) {
   static const std::string name = "__corv_outer.operand";
-  // A query in FROM that reads outer columns would run for each operand too.
-  if (!operand || subquery.references.inside_source) return std::nullopt;
+  // A row that fails counts, whatever its value.
+  if (!operand || subquery.can_fail) return std::nullopt;
   std::optional<SelectStatement> select = with_member(subquery.select, name);
   if (!select) return std::nullopt;
   Subquery exists{SubqueryUse::Exists, *std::move(select), subquery.open, subquery.context, subquery.references};
