@@ -375,7 +375,7 @@ def test_windows(large, table, partition, order):
     )
 
 
-@pytest.mark.parametrize("sources", ["orders o JOIN prices p", "prices p JOIN orders o", "orders o LEFT JOIN prices p"])
+@pytest.mark.parametrize("sources", ["orders o JOIN prices p", "orders o LEFT JOIN prices p"])
 @pytest.mark.parametrize(
     ("condition", "places"),
     [

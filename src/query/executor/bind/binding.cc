@@ -97,7 +97,7 @@ Scope Binding::scope() const {
         BoundQuery query = TRY(bind(select, outer));
         RowRequest request{.any_order = query.outer_number.has_value()};
         if (query.outer_number && outer->needs_one_row_of_each()) {
-          request.first = std::make_shared<FirstRows>(Columns{*query.outer_number}, std::vector<SortKey>(), 1);
+          request.first = std::make_shared<FirstRows>(*query.outer_number, std::vector<SortKey>(), 1);
         }
         show_outer_number(query);
         SchemaPtr schema = schema_of(query);

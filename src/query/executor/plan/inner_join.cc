@@ -142,23 +142,11 @@ class InnerJoin {
         })) {
       return;
     }
-    if (first.shows_order && last.rows < kManyPairs) return;
     std::vector<bool> in_build(conditions_.inputs.size());
     mark_inputs(last.build, in_build);
-    const size_t columns_of_build =
-        std::ranges::count_if(first.columns, [&](int column) { return in_build[conditions_.input_of[column]]; });
-    const bool are_of_build = columns_of_build == first.columns.size();
-    // A join that is turned gives its rows in another order. That decides among ties, unless each row of the build side
-    // has a partition of its own.
-    if (are_of_build && first.shows_order && std::ranges::none_of(first.columns, [&](int column) {
-          const Input& input = conditions_.inputs[conditions_.input_of[column]];
-          return input.relation->is_nearly_unique(column - input.first_column);
-        })) {
-      return;
-    }
     FirstPartners wanted{.most = first.most.value_or(0),
-                         .has_to_turn = are_of_build,
-                         .can_be_found = first.most && (are_of_build || columns_of_build == 0)};
+                         .has_to_turn = in_build[conditions_.input_of[first.column]],
+                         .can_be_found = first.most.has_value()};
     if (wanted.has_to_turn) in_build.flip();
     for (const SortKey& key : first.order) {
       const JoinGraph::Inputs read = conditions_.inputs_of(key.value);
@@ -167,7 +155,6 @@ class InnerJoin {
       wanted.can_be_found &= of_build == read.size() && !key.value.can_fail();
       wanted.order.push_back(key);
     }
-    if (first.shows_order && wanted.order.empty()) wanted.order.push_back({Expression::constant(Value::int64(0))});
     if (wanted.can_be_found) wanted.late = std::exchange(conditions_.late, {});
     first_partners_ = std::move(wanted);
   }

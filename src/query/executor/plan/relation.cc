@@ -311,10 +311,7 @@ class Extended final : public Relation {
             return computed && (computed->is_correlated() || computed->can_fail());
           })) {
         request.top = nullptr;
-        if (request.first) {
-          request.first = std::make_shared<FirstRows>(request.first->columns, std::vector<SortKey>(), std::nullopt,
-                                                      request.first->shows_order);
-        }
+        if (request.first) request.first = std::make_shared<FirstRows>(request.first->column, std::vector<SortKey>());
         request.skipped = nullptr;
         request.wanted = {};
       }
@@ -377,10 +374,10 @@ class Extended final : public Relation {
   }
 
   bool is_of_input(const FirstRows& first) const {
-    const auto is_passed_on = [&](int column) { return column < input_->width(); };
-    return std::ranges::all_of(first.columns, is_passed_on) &&
-           std::ranges::all_of(
-               first.order, [&](const SortKey& key) { return std::ranges::all_of(key.value.columns(), is_passed_on); });
+    return first.column < input_->width() && std::ranges::all_of(first.order, [&](const SortKey& key) {
+             const Columns read = key.value.columns();
+             return read.empty() || read.back() < input_->width();
+           });
   }
 
   // The columns `wanted`, over the rows that `open_input` gives. Those that `given` has already are not computed again.

@@ -19,13 +19,12 @@ namespace corvane {
 using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
 
-// A promise to use, of the rows that agree in some columns, only the first `most` by `order`. Others may be left out.
-// Without `most` all of them have to come, but it saves memory if they come one after another.
+// A promise to use, of the rows that agree in a column, only the first `most` by `order`. Others may be left out. Without
+// `most` all of them have to come, but it saves memory if they come one after another.
 struct FirstRows {
-  Columns columns;
+  int column;
   std::vector<SortKey> order;
   RowBound most;
-  bool shows_order = false;  // as in `RowRequest`; and of rows that tie, the first ones have to come
 };
 
 struct RowRequest {

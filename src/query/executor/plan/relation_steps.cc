@@ -248,7 +248,7 @@ class Grouped final : public Barrier {
     const Expression& value = call.arguments[0];
     if (value.type()->id() == arrow::Type::DOUBLE || depends_on_more_than_row(value)) return nullptr;
     std::vector<SortKey> order = {{value, call.kind == AggregateKind::Max, false}};
-    return std::make_shared<FirstRows>(Columns{*key}, std::move(order), 1);
+    return std::make_shared<FirstRows>(*key, std::move(order), 1);
   }
 
   bool is_key(int column, size_t key) const {
@@ -315,10 +315,10 @@ class WithTotals final : public Appending {
 
 class WithWindow final : public Appending {
  public:
-  WithWindow(RelationPtr input, Window window, QueryContext& context, bool shows_order = false)
+  WithWindow(RelationPtr input, Window window, QueryContext& context, bool keeps_ties = false)
       : Appending(std::move(input), window.calls.size(), context),
         window_(std::move(window)),
-        shows_order_(shows_order) {}
+        keeps_ties_(keeps_ties) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
     std::optional<Window> bounded = window_.most_rows ? std::nullopt : bounded_by(request);
@@ -396,30 +396,19 @@ class WithWindow final : public Appending {
       if (call.fallback) call.fallback = add(*call.fallback);
     }
     RowRequest request{needed.columns(), std::move(early)};
-    if (window_.most_rows) request.first = first_rows();
+    const bool has_first = window_.most_rows && !keeps_ties_;
+    const std::optional<int> partition = has_first ? window_.partition_by[0].as_column() : std::nullopt;
+    if (partition && window_.partition_by.size() == 1 && std::ranges::none_of(window_.order_by, [](const SortKey& key) {
+          return key.value.is_random() || key.value.is_correlated();
+        })) {
+      request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
+    }
     SourcePtr rows = TRY(input.relation()->open(std::move(request)));
     return append_window(std::move(rows), std::move(run), context_);
   }
 
-  // Null where the input can do nothing with it.
-  std::shared_ptr<const FirstRows> first_rows() const {
-    FirstRows first{.order = window_.order_by, .shows_order = shows_order_};
-    for (const Expression& key : window_.partition_by) {
-      if (!key.as_column()) return nullptr;
-      first.columns.push_back(*key.as_column());
-    }
-    if (first.columns.empty() || std::ranges::any_of(window_.order_by, [](const SortKey& key) {
-          return key.value.is_random() || key.value.is_correlated();
-        })) {
-      return nullptr;
-    }
-    // By RANK, all rows that tie with the last one are wanted too.
-    if (window_.ranked_by == WindowKind::RowNumber) first.most = window_.most_rows;
-    return std::make_shared<FirstRows>(std::move(first));
-  }
-
   const Window window_;
-  const bool shows_order_;  // of the rows that come first in their partitions
+  const bool keeps_ties_;  // in the order of the input, which `FirstRows` may change
 };
 
 class WithoutDuplicates final : public Barrier {
