@@ -401,6 +401,23 @@ def test_the_last_partners(monkeypatch, sources, condition, places):
     assert found == [(order, (count - 1 - place) // 2) for order in range(count) for place in places]
 
 
+@pytest.mark.parametrize("partition", ["o.id", "o.pair"])
+@pytest.mark.parametrize("residual", ["", " AND (p.at + o.at) % 7 = 0"])
+def test_the_first_partners_keep_their_order(partition, residual):
+    """It decides among rows that tie."""
+    db = open_memory_database()
+    ats = [n * 7 % 300 for n in range(300)]
+    for table in ("o", "p"):
+        db.create_table(table)
+        db.store_columnar({"id": ats, "pair": [at // 2 for at in ats], "at": [at // 5 for at in ats]})
+    place = f"ROW_NUMBER() OVER (PARTITION BY {partition} ORDER BY p.at DESC) AS place"
+    numbered = f"SELECT o.id, p.id AS other, {place} FROM o JOIN p ON p.at < o.at{residual}"
+    query = f"SELECT * FROM ({numbered}) q WHERE place <= 3"
+    with without_rewrites():
+        expected = rows(db, query)
+    assert rows(db, query) == expected
+
+
 def test_set_operations(large, table):
     right = {(row.word, row.few) for row in table[100_000:]}
     expected = [key for key in dict.fromkeys((row.word, row.few) for row in table) if key not in right]

@@ -93,7 +93,7 @@ OrientedJoin orient(Join join, const SchemaPtr& probe, const arrow::Schema& buil
       .probe_schema = probe,
       .output_schema = std::move(join.output_schema),
       .most_partners = join.most_partners,
-      .any_order = join.any_order || !join.partner_order.empty(),
+      .any_order = join.any_order || (!join.partner_order.empty() && !join.keeps_order),
   };
   // Rows without a column of their partners are the same in every order of these.
   oriented.any_order |= std::ranges::none_of(oriented.output, &PairColumn::from_build_side);
@@ -207,6 +207,8 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
     description.residual = whole_condition;
     if (!description.partner_order.empty()) description.most_partners.reset();
   }
+  // Partners that have to be tested are found for many rows in turn.
+  if (description.keeps_order && description.residual) description.most_partners.reset();
   tests.insert(tests.begin(), rows->tests().begin(), rows->tests().end());
   SourcePtr probe = TRY(open_probe(tests));
   OrientedJoin oriented = orient(std::move(description), probe->schema(), *build_schema);

@@ -31,6 +31,7 @@ struct Join {
   // build side. INNER and SEMI joins may leave out others.
   std::vector<SortKey> partner_order;
   RowBound most_partners;
+  bool keeps_order = false;  // of the pairs, although partners are wanted by another one
   // The join is not made, and null, where more rows of the build side than these have one key, or where it has more
   // rows than these, or no room for them: then another plan is better than the estimates had it.
   RowBound most_copies, most_build_rows;

@@ -146,7 +146,8 @@ class InnerJoin {
     mark_inputs(last.build, in_build);
     FirstPartners wanted{.most = first.most.value_or(0),
                          .has_to_turn = in_build[conditions_.input_of[first.column]],
-                         .can_be_found = first.most.has_value()};
+                         .can_be_found = first.most.has_value(),
+                         .keeps_order = first.keeps_order};
     if (wanted.has_to_turn) in_build.flip();
     for (const SortKey& key : first.order) {
       const JoinGraph::Inputs read = conditions_.inputs_of(key.value);
@@ -155,6 +156,7 @@ class InnerJoin {
       wanted.can_be_found &= of_build == read.size() && !key.value.can_fail();
       wanted.order.push_back(key);
     }
+    if (wanted.keeps_order && (wanted.has_to_turn || !wanted.can_be_found || wanted.order.empty())) return;
     if (wanted.can_be_found) wanted.late = std::exchange(conditions_.late, {});
     first_partners_ = std::move(wanted);
   }
@@ -173,7 +175,8 @@ class InnerJoin {
     uint64_t most;
     bool has_to_turn;          // the last join, which is planned to build on the rows whose partners are wanted
     bool can_be_found = true;  // if not, the join only gives the partners of a row one after another
-    Expressions late = {};     // the conditions on finished rows
+    bool keeps_order = false;
+    Expressions late = {};  // the conditions on finished rows
   };
 
   SchemaPtr schema_of_columns(const Columns& columns) const {
@@ -395,6 +398,7 @@ class InnerJoin {
   void add_first_partners(Pairing& pairing, const Columns& wanted) const {
     Join& description = pairing.description;
     description.most_partners = first_partners_->most;
+    description.keeps_order = first_partners_->keeps_order;
     for (const SortKey& key : first_partners_->order) {
       description.partner_order.push_back({pairing.build.add(key.value), key.descending, key.nulls_first});
     }

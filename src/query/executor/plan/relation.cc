@@ -311,6 +311,7 @@ class Extended final : public Relation {
             return computed && (computed->is_correlated() || computed->can_fail());
           })) {
         request.top = nullptr;
+        if (request.first && request.first->keeps_order) request.first = nullptr;
         if (request.first) request.first = std::make_shared<FirstRows>(request.first->column, std::vector<SortKey>());
         request.skipped = nullptr;
         request.wanted = {};

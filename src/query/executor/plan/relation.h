@@ -25,6 +25,7 @@ struct FirstRows {
   int column;
   std::vector<SortKey> order;
   RowBound most;
+  bool keeps_order = false;  // those that come have to stand as they would among all
 };
 
 struct RowRequest {

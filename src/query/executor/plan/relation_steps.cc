@@ -315,10 +315,10 @@ class WithTotals final : public Appending {
 
 class WithWindow final : public Appending {
  public:
-  WithWindow(RelationPtr input, Window window, QueryContext& context, bool keeps_ties = false)
+  WithWindow(RelationPtr input, Window window, QueryContext& context, bool keeps_order = false)
       : Appending(std::move(input), window.calls.size(), context),
         window_(std::move(window)),
-        keeps_ties_(keeps_ties) {}
+        keeps_order_(keeps_order) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
     std::optional<Window> bounded = window_.most_rows ? std::nullopt : bounded_by(request);
@@ -396,19 +396,20 @@ class WithWindow final : public Appending {
       if (call.fallback) call.fallback = add(*call.fallback);
     }
     RowRequest request{needed.columns(), std::move(early)};
-    const bool has_first = window_.most_rows && !keeps_ties_;
+    const bool has_first =
+        window_.most_rows && window_.ranked_by == WindowKind::RowNumber && !window_.partition_by.empty();
     const std::optional<int> partition = has_first ? window_.partition_by[0].as_column() : std::nullopt;
     if (partition && window_.partition_by.size() == 1 && std::ranges::none_of(window_.order_by, [](const SortKey& key) {
           return key.value.is_random() || key.value.is_correlated();
         })) {
-      request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
+      request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows, keeps_order_);
     }
     SourcePtr rows = TRY(input.relation()->open(std::move(request)));
     return append_window(std::move(rows), std::move(run), context_);
   }
 
   const Window window_;
-  const bool keeps_ties_;  // in the order of the input, which `FirstRows` may change
+  const bool keeps_order_;  // of the input, which decides among ties
 };
 
 class WithoutDuplicates final : public Barrier {
