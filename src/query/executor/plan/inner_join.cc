@@ -156,7 +156,10 @@ class InnerJoin {
       wanted.can_be_found &= of_build == read.size() && !key.value.can_fail();
       wanted.order.push_back(key);
     }
-    if (wanted.keeps_order && (wanted.has_to_turn || !wanted.can_be_found || wanted.order.empty())) return;
+    if (wanted.keeps_order &&
+        (wanted.has_to_turn || !wanted.can_be_found || wanted.order.empty() || has_few_pairs(last))) {
+      return;
+    }
     if (wanted.can_be_found) wanted.late = std::exchange(conditions_.late, {});
     first_partners_ = std::move(wanted);
   }
@@ -186,6 +189,12 @@ class InnerJoin {
   }
 
   int root() const { return static_cast<int>(steps_.size()) - 1; }
+
+  // To put a side in the order of its partners would take more time than to make all pairs.
+  bool has_few_pairs(const JoinStep& step) const {
+    constexpr double kFewPairs = 4;
+    return step.rows <= kFewPairs * (steps_[step.build].rows + steps_[step.probe].rows);
+  }
 
   // A correlated subquery is tested in the end, unless an earlier step leaves it far fewer rows.
   void place_subqueries() {
@@ -273,8 +282,7 @@ class InnerJoin {
     if (!first_partners_->has_to_turn) return open_join(step, wanted, filters, partners);
     // The side that is planned to be the build side has to be the other one if its keys have many copies. Whether they
     // do is no matter of estimates.
-    constexpr double kFewPairs = 4;
-    if (step.rows <= kFewPairs * (steps_[step.build].rows + steps_[step.probe].rows)) {
+    if (has_few_pairs(step)) {
       if (SourcePtr pairs = TRY(open_join(step, wanted, filters, Partners::AllOfFewCopies))) return pairs;
     }
     JoinStep turned = step;
