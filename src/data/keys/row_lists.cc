@@ -106,4 +106,13 @@ RawVector<uint32_t> RowLists::first_rows(size_t rows) const {
   return first;
 }
 
+RawVector<uint32_t> RowLists::positions_of_rows(size_t rows) const {
+  RawVector<uint32_t> positions(rows);
+  std::iota(positions.begin(), positions.end(), 0);
+  for (size_t begin = 0; begin < lists_.size(); begin += 1 + lists_[begin]) {
+    for (size_t i = 1; i <= lists_[begin]; ++i) positions[lists_[begin + i]] = kManyRows + begin + i;
+  }
+  return positions;
+}
+
 }  // namespace corvane

@@ -33,6 +33,8 @@ class RowLists {
   uint32_t first_row(uint32_t list) const { return list < kManyRows ? list : lists_[list - kManyRows + 1]; }
   // For each of `rows` rows the first one that has its key.
   RawVector<uint32_t> first_rows(size_t rows) const;
+  // And the position of the row itself.
+  RawVector<uint32_t> positions_of_rows(size_t rows) const;
 
  private:
   RowLists(std::vector<TypePtr> types, QueryMemoryBudget& budget) : types_(std::move(types)), reservation_(budget) {}

@@ -7,6 +7,7 @@ import datetime
 import math
 import os
 import random
+import time
 from bisect import bisect_left, bisect_right
 from collections import defaultdict, namedtuple
 from operator import attrgetter
@@ -351,6 +352,21 @@ def test_overlaps_of_many_spans():
     ends = sorted(highs)
     expected = sum(bisect_left(lows, high) - bisect_right(ends, low) for low, high in zip(lows, highs, strict=True))
     assert scalar(db, "SELECT COUNT(*) FROM spans p JOIN spans q ON p.low < q.high AND q.low < p.high") == expected
+
+
+def test_few_of_many_partners_by_comparison():
+    """To sort all of them for each row would take ten times as long. Few are left by the last condition."""
+    count, apart = 20_000, 5000
+    x = random.Random(6).choices(range(count), k=count)
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"id": list(range(count)), "x": x, "k": [id % 4 for id in range(count)]})
+    pairs = [(a, b) for a in range(count) for b in range(a % apart, count, apart) if x[b] > x[a]]
+    start = time.process_time()
+    for on in "b.x > a.x", "b.k = a.k AND b.x > a.x":
+        found = rows(db, f"SELECT a.id, b.id FROM t a LEFT JOIN t b ON {on} AND (b.id - a.id) % {apart} = 0")
+        assert [pair for pair in found if pair[1] is not None] == pairs
+    assert time.process_time() - start < 5
 
 
 def test_a_row_with_more_partners_than_a_batch_holds(large):

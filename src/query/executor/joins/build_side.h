@@ -2,6 +2,7 @@
 #pragma once
 
 #include "data/keys/row_lists.h"
+#include "query/executor/joins/distinct_sorter.h"
 #include "query/executor/joins/partner_search.h"
 #include "query/executor/operators/materialized_rows.h"
 
@@ -38,6 +39,8 @@ class BuildSide {
   // Writes the build rows of partners from `position` on, up to `room`, and says how many. Moves `position` behind
   // them.
   size_t copy_partners(const Partners& partners, uint32_t& position, size_t room, uint32_t* rows) const;
+  // The build rows of all partners, ascending, where rules are kept.
+  void copy_in_order(const Partners& partners, DistinctSorter& sorter, Selection& rows) const;
 
   // Whether a list below `kManyRows` is that row alone.
   bool lists_are_rows() const { return lists_ && !search_; }
@@ -57,10 +60,10 @@ class BuildSide {
   Status list_by_key(const Batches& batches, ListRequest request, QueryContext& context);
   // Lists the rows anew, as `rules` demand it.
   Status list_for_search(PartnerRules rules, const Batches& batches, QueryContext& context);
-  uint32_t row_at(uint32_t position) const {
-    if (search_) return searched_rows_[position];
-    return lists_ ? lists_->row_at(position) : position;
-  }
+  uint32_t row_at(uint32_t position) const { return lists_ ? lists_->row_at(position) : position; }
+  // Like `copy_partners`, but as `searched_` has them.
+  size_t copy_searched(const Partners& partners, uint32_t& position, size_t room, uint32_t* places) const;
+  void to_rows(std::span<uint32_t> places) const;
 
   MemoryReservation reservation_;
   size_t size_ = 0;
@@ -70,8 +73,10 @@ class BuildSide {
   PartnerTests tests_;
   std::optional<RowLists> lists_;
   std::optional<PartnerSearch> search_;
-  RawVector<uint32_t> searched_rows_;  // all lists, one after the other
-  Vector<uint32_t> list_begins_;       // there, by the first row of the build side that has the key
+  // The lists of the search, one after the other. A row stands for itself, or with keys is its position in `lists_`:
+  // those of one key lie close together there, and ascend with their rows.
+  RawVector<uint32_t> searched_;
+  Vector<uint32_t> list_begins_;  // there, by the first row of the build side that has the key
 };
 
 }  // namespace corvane

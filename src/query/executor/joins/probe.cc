@@ -58,6 +58,7 @@ struct PairMaker::Cursor {
   uint32_t end;
   uint32_t taken = 0;     // of the list of `row`
   Selection sorted = {};  // the partners of `row`, where the list is not in the order of the build side
+  DistinctSorter sorter = {};
 };
 
 PairMaker::PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> build_side, const QueryContext& context)
@@ -121,12 +122,7 @@ size_t PairMaker::next_partners(const Partners& partners, Cursor& cursor, size_t
     return count;
   }
   Selection& sorted = cursor.sorted;
-  if (cursor.taken == 0) {
-    uint32_t position = partners.begin;
-    sorted.resize(partners.count);
-    build_side_->copy_partners(partners, position, sorted.size(), sorted.data());
-    std::ranges::sort(sorted);
-  }
+  if (cursor.taken == 0) build_side_->copy_in_order(partners, cursor.sorter, sorted);
   const size_t count = std::min(sorted.size() - cursor.taken, room);
   std::copy_n(sorted.begin() + cursor.taken, count, rows);
   cursor.taken = cursor.taken + count == sorted.size() ? 0 : cursor.taken + count;
