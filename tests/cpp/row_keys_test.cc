@@ -42,11 +42,13 @@ TEST_CASE("integer keys keep their numbers while the table changes its form") {
     size_t rows;
     int64_t lowest;
     uint64_t spread;
+    size_t repeats = 1;
   };
-  // An array, a longer one, hashed, an array again, hashed in parts; then at both ends of the integers.
+  // An array, a longer one, hashed, an array again, hashed in parts; at both ends of the integers; and in runs.
   const std::vector<std::vector<Step>> courses = {
       {{50, 0, 40}, {50, -100, 300}, {50, 0, 100'000}, {40'000, 0, 100'000}, {90'000, 0, 1ull << 40}, {500, 0, 900}},
       {{50, INT64_MAX - 30, 31}, {50, INT64_MAX - 200, 201}, {50, INT64_MIN, 30}},
+      {{2000, 0, 100'000, 7}, {40'000, 0, 100'000, 30}, {90'000, 0, 1ull << 40, 3}},
   };
   std::mt19937_64 random;
   for (const std::vector<Step>& course : courses) {
@@ -55,10 +57,13 @@ TEST_CASE("integer keys keep their numbers while the table changes its form") {
     for (const Step& step : course) {
       Integers values(step.rows);
       Selection expected;
-      for (auto& value : values) {
-        if (model.size() < 100 || random() % 100 != 0)
-          value = step.lowest + static_cast<int64_t>(random() % step.spread);
-        expected.push_back(model.try_emplace(value, model.size()).first->second);
+      for (size_t row = 0; row < step.rows; ++row) {
+        if (row % step.repeats != 0) {
+          values[row] = values[row - 1];
+        } else if (model.size() < 100 || random() % 100 != 0) {
+          values[row] = step.lowest + static_cast<int64_t>(random() % step.spread);
+        }
+        expected.push_back(model.try_emplace(values[row], model.size()).first->second);
       }
       const ArrayPtr column = integers(values);
       CHECK((must(keys.insert({column})).numbers == expected));

@@ -47,6 +47,10 @@ void add_digit(Selection& codes, const ComparableColumn& column, Digit digit, co
 
 std::optional<KeyCodes> KeyCodes::of(std::span<const ComparableColumn> columns) {
   if (std::optional<KeyCodes> result = of_values(columns)) return result;
+  return of_runs(columns);
+}
+
+std::optional<KeyCodes> KeyCodes::of_runs(std::span<const ComparableColumn> columns) {
   std::optional<KeyRuns> runs = find_runs(columns);
   if (!runs) return {};
   KeyCodes result;

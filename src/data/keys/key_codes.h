@@ -11,6 +11,8 @@ class KeyCodes {
  public:
   // Nothing unless there are far fewer possible codes than rows. The columns must outlive the result.
   static std::optional<KeyCodes> of(std::span<const ComparableColumn> columns);
+  // The same, but only for runs of equal keys.
+  static std::optional<KeyCodes> of_runs(std::span<const ComparableColumn> columns);
 
   // The first row of each code, ascending.
   RowSpan first_rows() const { return first_rows_; }

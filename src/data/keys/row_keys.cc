@@ -108,6 +108,11 @@ class RowKeys::State {
     }
     if (note_unknown) {
       unknown.rows = rows_without_number(batch.numbers, chosen);
+      // To insert a number takes far longer than to find one.
+      if (own_word_ && unknown.rows.size() > batch.numbers.size() / 2) {
+        unknown.codes = KeyCodes::of_runs(unknown.columns);
+        if (unknown.codes) unknown.rows = rows_without_number(batch.numbers, unknown.codes->first_rows());
+      }
       set_nulls_apart(unknown);
     }
     if (!unknown.rows.empty() || !unknown.null_rows.empty()) {
