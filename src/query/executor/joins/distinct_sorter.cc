@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "base/check.h"
+
 namespace corvane {
 
 void DistinctSorter::sort(Selection& numbers) {
@@ -33,6 +35,7 @@ void DistinctSorter::sort(Selection& numbers) {
       }
     }
   }
+  DCHECK(sorted == numbers.data() + numbers.size());
 }
 
 }  // namespace corvane
