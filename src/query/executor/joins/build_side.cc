@@ -66,7 +66,9 @@ Status BuildSide::list_for_search(PartnerRules rules, const Batches& batches, Qu
   Vector<uint32_t> next(list_begins_.begin(), list_begins_.end() - 1);
   for (const uint32_t row : rows) searched_[next[list_of(row)]++] = row;
   TRY(search_->set_positions(searched_, context));
-  if (!lists_) return {};
+  // In short lists the rows themselves are sorted as quickly, without a look into `lists_` that misses the cache.
+  constexpr size_t kLongList = crossover(128);
+  if (!lists_ || longest_list_ <= kLongList) return {};
   TRY(reservation.grow(lists * sizeof(uint32_t)));
   const RawVector<uint32_t> positions = lists_->positions_of_rows(size_);
   for (uint32_t& row : searched_) row = positions[row];
@@ -86,44 +88,33 @@ Result<std::vector<Partners>> BuildSide::partners(const Selection& lists, const 
 }
 
 size_t BuildSide::copy_partners(const Partners& partners, uint32_t& position, size_t room, uint32_t* rows) const {
-  if (search_) {
-    const size_t count = copy_searched(partners, position, room, rows);
-    to_rows({rows, count});
-    return count;
-  }
-  const size_t count = std::min<size_t>(partners.end - position, room);
-  for (size_t i = 0; i < count; ++i) rows[i] = row_at(position + i);
-  position += count;
-  return count;
+  return copy(partners, position, room, rows, [this](uint32_t partner) { return row_at(partner); });
 }
 
 void BuildSide::copy_in_order(const Partners& partners, DistinctSorter& sorter, Selection& rows) const {
   uint32_t position = partners.begin;
   rows.resize(partners.count);
-  copy_searched(partners, position, rows.size(), rows.data());
+  copy(partners, position, rows.size(), rows.data(), [this](uint32_t partner) { return searched_[partner]; });
   sorter.sort(rows);
-  to_rows(rows);
+  if (!lists_) return;
+  for (uint32_t& row : rows) row = lists_->row_at(row);
 }
 
-size_t BuildSide::copy_searched(const Partners& partners, uint32_t& position, size_t room, uint32_t* places) const {
+size_t BuildSide::copy(const Partners& partners, uint32_t& position, size_t room, uint32_t* numbers,
+                       auto number_at) const {
   size_t count = 0;
-  if (search_->tests_marks()) {
+  if (search_ && search_->tests_marks()) {
     position = search_->visit_marked(partners, position, [&](uint32_t partner) {
       if (count == room) return false;
-      places[count++] = searched_[partner];
+      numbers[count++] = number_at(partner);
       return true;
     });
     return count;
   }
   count = std::min<size_t>(partners.end - position, room);
-  std::copy_n(searched_.begin() + position, count, places);
+  for (size_t i = 0; i < count; ++i) numbers[i] = number_at(position + i);
   position += count;
   return count;
-}
-
-void BuildSide::to_rows(std::span<uint32_t> places) const {
-  if (!lists_) return;
-  for (uint32_t& place : places) place = lists_->row_at(place);
 }
 
 Result<Selection> BuildSide::find(const arrow::ArrayVector& keys, size_t rows) const {

@@ -60,10 +60,12 @@ class BuildSide {
   Status list_by_key(const Batches& batches, ListRequest request, QueryContext& context);
   // Lists the rows anew, as `rules` demand it.
   Status list_for_search(PartnerRules rules, const Batches& batches, QueryContext& context);
-  uint32_t row_at(uint32_t position) const { return lists_ ? lists_->row_at(position) : position; }
-  // Like `copy_partners`, but as `searched_` has them.
-  size_t copy_searched(const Partners& partners, uint32_t& position, size_t room, uint32_t* places) const;
-  void to_rows(std::span<uint32_t> places) const;
+  uint32_t row_at(uint32_t position) const {
+    if (search_) position = searched_[position];
+    return lists_ ? lists_->row_at(position) : position;
+  }
+  // Like `copy_partners`, but writes what `number_at` gives for the position of each partner.
+  size_t copy(const Partners& partners, uint32_t& position, size_t room, uint32_t* numbers, auto number_at) const;
 
   MemoryReservation reservation_;
   size_t size_ = 0;
@@ -73,8 +75,8 @@ class BuildSide {
   PartnerTests tests_;
   std::optional<RowLists> lists_;
   std::optional<PartnerSearch> search_;
-  // The lists of the search, one after the other. A row stands for itself, or with keys is its position in `lists_`:
-  // those of one key lie close together there, and ascend with their rows.
+  // The lists of the search, one after the other. A row stands for itself, or where lists are long, is its position in
+  // `lists_`: those of one key lie close together there, and ascend with their rows.
   RawVector<uint32_t> searched_;
   Vector<uint32_t> list_begins_;  // there, by the first row of the build side that has the key
 };

@@ -8,15 +8,13 @@ namespace corvane {
 
 void DistinctSorter::sort(Selection& numbers) {
   constexpr size_t kFew = 16, kFarApart = 1024;
+  if (numbers.size() < kFew) return void(std::ranges::sort(numbers));
   uint32_t least = UINT32_MAX, greatest = 0;
   for (const uint32_t number : numbers) {
     least = std::min(least, number);
     greatest = std::max(greatest, number);
   }
-  if (numbers.size() < kFew || (greatest - least) / numbers.size() > kFarApart) {
-    std::ranges::sort(numbers);
-    return;
-  }
+  if ((greatest - least) / numbers.size() > kFarApart) return void(std::ranges::sort(numbers));
   const uint32_t first_word = least / 64;
   const size_t words = greatest / 64 - first_word + 1, regions = (words - 1) / 64 + 1;
   if (words_.size() < words) words_.resize(words);
