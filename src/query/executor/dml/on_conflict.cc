@@ -1,4 +1,5 @@
 // INSERT ... ON CONFLICT: the proposed rows are split into new rows and changes to those that hold their key.
+#include "data/array_value.h"
 #include "query/executor/dml/insert.h"
 #include "query/executor/dml/new_rows.h"
 #include "query/executor/dml/set_list.h"
