@@ -127,19 +127,23 @@ Status Transaction::check_new_keys(const Table& table, const KeyedTable& present
 
 // The numbers were above all others when they were reserved, so whoever has one now was given it too.
 Status Transaction::check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present) {
-  for (const auto& [name, first, last] : table.numbers) {
+  for (const auto& [name, ranges] : table.numbers) {
     const std::optional<size_t> column = present.schema().column_index(name);
     const SchemaColumn* const definition = column ? &present.schema().columns[*column] : nullptr;
     // Another column of this name may have taken the place of the one that was numbered.
     if (!definition || !definition->constraints.autoincrement) continue;
     if (info(definition->type).arrow_id != arrow::Type::INT64) continue;  // in an older file
-    if (TRY(present.greatest(*column, {})).value_or(0) < first) continue;
+    const int64_t greatest = TRY(present.greatest(*column, {})).value_or(0);
+    if (greatest < ranges.front().first) continue;
     Vector<int64_t> given;
     for (const BatchPtr& rows : net.new_rows) {
       for (const std::optional<int64_t> number : static_cast<const arrow::Int64Array&>(*rows->column(*column))) {
-        if (number && *number >= first && *number <= last) given.push_back(*number);
+        if (!number || *number > greatest) continue;
+        const auto after = std::ranges::upper_bound(ranges, *number, {}, &Numbers::first);
+        if (after != ranges.begin() && *number <= std::prev(after)->last) given.push_back(*number);
       }
     }
+    if (given.empty()) continue;
     const ArrayPtr numbers = make_array(arrow::int64(), std::move(given));
     const KeyIndexPtr stored = TRY(present.index_for({*column}, {{numbers}}));
     KeyList keys;

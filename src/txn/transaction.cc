@@ -58,9 +58,8 @@ int64_t TxnManager::greatest_reserved_locked(const Path& table, const std::strin
     const std::lock_guard lock(transaction->tables_mutex_);  // its thread may be letting go of the table
     const auto kept = transaction->tables_.find(table.native());
     if (kept == transaction->tables_.end()) continue;
-    for (const Transaction::Numbers& numbers : kept->second.numbers) {
-      if (numbers.column == column) greatest = std::max(greatest, numbers.last);
-    }
+    const auto numbers = kept->second.numbers.find(column);
+    if (numbers != kept->second.numbers.end()) greatest = std::max(greatest, numbers->second.back().last);
   }
   return greatest;
 }
@@ -182,13 +181,15 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
   const std::lock_guard lock(TxnManager::instance().mutex_);
   last = std::max(last, TxnManager::instance().greatest_reserved_locked(table->path(), column));
   Table& kept = *find(table->path());
-  last = kept.marks.give(table->path(), last, count);
+  std::optional<int64_t> first;
+  if (const auto known = kept.numbers.find(column); known != kept.numbers.end()) first = known->second.front().first;
+  last = kept.marks.give(table->path(), last, count, first);
   if (count > INT64_MAX - last) return last;  // they won't fit, as the caller will find
-  std::vector<Numbers>& numbers = kept.numbers;
-  if (!numbers.empty() && numbers.back().column == column && numbers.back().last == last) {
+  std::vector<Numbers>& numbers = kept.numbers[column];
+  if (!numbers.empty() && numbers.back().last == last) {
     numbers.back().last += count;
   } else {
-    numbers.push_back({column, last + 1, last + count});
+    numbers.push_back({last + 1, last + count});
   }
   return last;
 }
@@ -291,8 +292,9 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
     if (present.since == kept->own) present.from = kept->from;
     TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.changes.base().snapshot(), rename));
     present.changes = TRY(kept->changes.rebased(present.changes.base(), rename));
-    for (const auto& [column, first, last] : kept->numbers) {
-      present.numbers.push_back({std::string(rename(column)), first, last});
+    for (const auto& [column, numbers] : kept->numbers) {
+      const bool is_dropped = column == rename.to;  // or no other could have its name now
+      if (!is_dropped) present.numbers[std::string(rename(column))] = numbers;
     }
     // From here on, a key that another has inserted meanwhile would pass for one of the base.
     if (!kept->new_keys.empty()) TRY(check_new_keys(*kept, present.changes.base(), TRY(present.changes.net()), rename));

@@ -141,7 +141,6 @@ class Transaction {
   friend class TxnManager;
 
   struct Numbers {
-    std::string column;
     int64_t first, last;
   };
 
@@ -158,8 +157,8 @@ class Transaction {
     std::vector<std::vector<std::string>> new_keys = {};  // see `rely_on_new_keys`
     bool is_read = false;
     std::optional<FtsSettings> text_index = {};
-    std::vector<Numbers> numbers = {};  // that new rows were given
-    GivenNumbers marks = {};            // of them, for other processes
+    std::map<std::string, std::vector<Numbers>> numbers = {};  // by column, ascending: those that new rows were given
+    GivenNumbers marks = {};                                   // of them, for other processes
   };
 
   struct Step {

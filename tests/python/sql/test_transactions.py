@@ -4,6 +4,7 @@ import os
 import random
 from concurrent.futures import ThreadPoolExecutor
 from contextlib import suppress
+from pathlib import Path
 
 import pytest
 from support import SANITIZED, Elsewhere, open_database, open_memory_database, rows, run_python, scalar, seeds
@@ -503,6 +504,20 @@ def test_a_number_of_an_open_transaction_is_given_to_no_other_process(db, other,
     elsewhere.execute("ROLLBACK")
     other.execute("INSERT INTO t (n) VALUES (3)")
     assert rows(db, "SELECT k, n FROM t WHERE n < 10 ORDER BY k") == [(-1, 0), (4, 1), (5, 2), (6, 2), (7, 3)]
+
+
+def test_transactions_that_insert_in_turn_hold_one_lock_each_for_their_numbers(db, other, tmp_path):
+    for session in (db, other):
+        session.execute("BEGIN")
+    for _ in range(20):
+        for session in (db, other):
+            session.execute("INSERT INTO t (n) VALUES (0)")
+    file = f":{(tmp_path / 't.corv.lock').stat().st_ino} "
+    assert sum(file in line for line in Path("/proc/locks").read_text().splitlines()) == 2
+    Elsewhere(tmp_path).execute("INSERT INTO t (n) VALUES (1)")
+    other.execute("COMMIT")
+    db.execute("COMMIT")
+    assert sorted(rows(db, "SELECT k, n FROM t WHERE n < 10")) == [(k, int(k == 44)) for k in range(4, 45)]
 
 
 def test_autoincrement_follows_a_changed_number(db):
