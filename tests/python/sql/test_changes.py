@@ -3,11 +3,12 @@
 import random
 import sqlite3
 import threading
+import time
 from collections import Counter
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
-from support import Elsewhere, finish, open_database, rows, scalar, seeds, start_python
+from support import SANITIZED, Elsewhere, finish, open_database, rows, scalar, seeds, start_python
 
 EVERYTHING = "SELECT k, u, n, m, s FROM t"
 OTHER = "import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])"
@@ -286,3 +287,24 @@ def test_a_table_that_was_never_written_gets_no_file_from_add_column_or_truncate
     assert not (tmp_path / "t.corv").exists()
     db.execute("INSERT INTO t (b, c) VALUES ('x', 2)")
     assert rows(db, "SELECT a, b, c FROM t") == [(1, "x", 2)]
+
+
+@pytest.mark.skipif(SANITIZED, reason="measures time")
+@pytest.mark.sizes
+@pytest.mark.parametrize("test", ["n = 7", "s LIKE '%77%'"])
+def test_a_filter_costs_little_more_where_some_cells_have_changed(db, test):
+    db.create_table("t")
+    db.store_columnar({"n": [n % 100 for n in range(500_000)], "s": [f"s{n}" for n in range(500_000)]})
+
+    def cost():
+        times = []
+        for _ in range(10):
+            start = time.process_time()
+            for _ in range(10):
+                db.execute(f"SELECT COUNT(*) FROM t WHERE {test}")
+            times.append(time.process_time() - start)
+        return min(times)
+
+    before = cost()
+    db.execute("UPDATE t SET n = 7, s = '777' WHERE _id % 70 = 0")
+    assert cost() < 5 * before  # 9 if each cell were spliced in

@@ -82,14 +82,22 @@ class MorselColumns final : public ScanPredicate::Columns {
     return array;
   }
 
+  // Changed cells are tested by themselves, so that nothing need be copied to lay them over the others.
   Result<Bitmap> passing(int column, const ColumnPredicate& test) override {
     const Segment& segment = table_.segment(morsel_.segment);
-    if (column > 0 && segment.group() && !segment.has_changes(column)) {
-      const RowGroupViewPtr view = TRY(segment.group()->view());
-      std::optional<Bitmap> rows = TRY(view->passing_by_code(column - 1, test, morsel_.first, morsel_.count));
-      if (rows) return *std::move(rows);
+    if (column == 0 || !segment.group() || is_blob_column(table_, column)) return Columns::passing(column, test);
+    const RowGroupViewPtr view = TRY(segment.group()->view());
+    std::optional<Bitmap> rows = TRY(view->passing_by_code(column - 1, test, morsel_.first, morsel_.count));
+    if (!segment.has_changes(column)) return rows ? *std::move(rows) : Columns::passing(column, test);
+
+    const TypePtr& type = table_.arrow_schema()->field(column)->type();
+    if (!rows) rows = TRY(test.passing(*TRY(view->decode(column - 1, type, {morsel_.first, morsel_.count}))));
+    const Overlay::Cells changes = TRY(segment.overlay().changes_in(column, morsel_.first, morsel_.count));
+    const Bitmap passing = TRY(test.passing(*changes.values));
+    for (size_t i = 0; i < changes.rows.size(); ++i) {
+      passing[i] ? rows->set(changes.rows[i]) : rows->clear(changes.rows[i]);
     }
-    return Columns::passing(column, test);
+    return *std::move(rows);
   }
 
  private:
@@ -240,9 +248,10 @@ class SegmentScan final : public BatchSource {
     const Segment& segment = table_->segment(index);
     if (!view) return request_.filter;
     return request_.filter.undecided([&](int column) -> ScanPredicate::Extremes {
+      if (column > 0 && segment.has_changes(column)) return std::nullopt;
       ScanPredicate::Extremes extremes = extremes_in(*table_, segment, column);
       if (column == 0 || !extremes) return extremes;
-      if (!extremes->first.is_signed() || segment.has_changes(column)) return std::nullopt;
+      if (!extremes->first.is_signed()) return std::nullopt;
       const Result<const StoredColumn*> stored = view->column(column - 1);
       return stored && *stored && !(*stored)->has_nulls() ? extremes : std::nullopt;
     });

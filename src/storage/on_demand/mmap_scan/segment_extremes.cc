@@ -42,7 +42,7 @@ Result<std::optional<Extremes>> extremes_of(const ArrayPtr& values) {
 
 // What a zone map says of a column, and its changed cells with it.
 Result<Extremes> widened(const Extremes& zone, const Overlay& overlay, int column) {
-  const std::optional<Extremes> changed = TRY(extremes_of(TRY(overlay.cells(column)).values));
+  const std::optional<Extremes> changed = TRY(extremes_of(TRY(overlay.present_values(column))));
   if (!changed) return zone;
   return Extremes(std::min(zone.first, changed->first, is_less), std::max(zone.second, changed->second, is_less));
 }
@@ -70,9 +70,9 @@ ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& s
 Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, Outliers not_stored) {
   if (column == 0 || (!kinds.nulls && !kinds.nans)) return false;
   if (segment.has_changes(column)) {
-    const Overlay::Cells changed = TRY(segment.overlay().cells(column));
-    if (kinds.nulls && changed.values->null_count() > 0) return true;
-    if (kinds.nans && std::ranges::any_of(values_of<double>(*changed.values), [](double x) { return std::isnan(x); }))
+    const ArrayPtr changed = TRY(segment.overlay().present_values(column));
+    if (kinds.nulls && changed->null_count() > 0) return true;
+    if (kinds.nans && std::ranges::any_of(values_of<double>(*changed), [](double x) { return std::isnan(x); }))
       return true;
   }
   kinds = {kinds.nulls && !not_stored.nulls, kinds.nans && !not_stored.nans};

@@ -137,6 +137,30 @@ uint32_t count_shared(const RowBlock& one, const RowBlock& other) {
   return are_same ? fewer : 0;
 }
 
+// Numbers are copied as they are stored, and the changes written over them in their order.
+ArrayPtr overwritten(const ArrayPtr& stored, const arrow::Array& values, RowSpan log, uint32_t first) {
+  const size_t width = stored->type()->byte_width(), rows = stored->length();
+  const auto is_among_rows = [&](uint32_t row) { return row - first < rows; };
+  const auto begin = std::ranges::find_if(log, is_among_rows);
+  if (begin == log.end()) return stored;
+
+  const auto bytes_of = [&](const arrow::Array& numbers) {
+    return numbers.data()->buffers[1]->data() + numbers.offset() * width;
+  };
+  const uint8_t *const old = bytes_of(*stored), *const changed = bytes_of(values);
+  Vector<uint8_t> cells(old, old + rows * width);
+  std::optional<Bitmap> valid;
+  if (stored->null_count() > 0 || values.null_count() > 0) valid = Bitmap::validity_of(*stored);
+  for (size_t entry = begin - log.begin(); entry < log.size(); ++entry) {
+    if (!is_among_rows(log[entry])) continue;
+    const uint32_t place = log[entry] - first;
+    std::memcpy(&cells[place * width], changed + entry * width, width);
+    if (valid) values.IsValid(entry) ? valid->set(place) : valid->clear(place);
+  }
+  return arrow::MakeArray(arrow::ArrayData::Make(
+      stored->type(), rows, {valid ? std::move(*valid).into_buffer() : nullptr, to_buffer(std::move(cells))}));
+}
+
 // Between a few changed cells the others are copied as they lie.
 Result<ArrayPtr> spliced(const ArrayPtr& stored, const ArrayPtr& values, const Patches& patches) {
   arrow::ArrayVector pieces;
@@ -216,6 +240,10 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   if (rows.is_range() && std::ranges::equal(changed, std::views::iota(rows.first(), rows.first() + rows.size()))) {
     return values;  // one change of all rows
   }
+  const bool are_numbers = arrow::is_primitive(stored->type_id()) && stored->type_id() != arrow::Type::BOOL;
+  if (are_numbers && rows.is_range() && stored->type()->Equals(values->type())) {
+    return overwritten(stored, *values, changed, rows.first());
+  }
   const Patches patches = patches_among(changed, rows);
   if (patches.places.empty()) return stored;
   if (patches.places.size() == rows.size()) return take(values, patches.entries);
@@ -260,16 +288,45 @@ void Overlay::add_rows_changed_since(const Overlay& earlier, int column, Selecti
   }
 }
 
-Result<Overlay::Cells> Overlay::cells(int column) const {
+Result<ArrayPtr> Overlay::values_at(int column, const Selection& entries) const {
   const RowBlock& log = find(column)->entries;
-  const RowSpan rows = log.values<uint32_t>(kRowColumn);
-  const Selection entries = present_entries(rows);
+  const ArrayPtr values = log.column(kValueColumn);
+  if (!values) return std::make_shared<arrow::NullArray>(entries.size());
+  return take(values, entries);
+}
 
+Result<Overlay::Cells> Overlay::changes_in(int column, uint32_t first, uint32_t count) const {
+  const RowSpan rows = find(column)->entries.values<uint32_t>(kRowColumn);
+  Cells changes;
+  Selection entries;
+  for (uint32_t entry = 0; entry < rows.size(); ++entry) {
+    if (rows[entry] - first >= count) continue;
+    changes.rows.push_back(rows[entry] - first);
+    entries.push_back(entry);
+  }
+  changes.values = TRY(values_at(column, entries));
+  return changes;
+}
+
+Result<Overlay::Cells> Overlay::cells(int column) const {
+  const RowSpan rows = find(column)->entries.values<uint32_t>(kRowColumn);
+  const Selection entries = present_entries(rows);
   Cells cells;
   for (const uint32_t entry : entries) cells.rows.push_back(rows[entry]);
-  const ArrayPtr values = log.column(kValueColumn);
-  cells.values = values ? TRY(take(values, entries)) : std::make_shared<arrow::NullArray>(entries.size());
+  cells.values = TRY(values_at(column, entries));
   return cells;
+}
+
+Result<ArrayPtr> Overlay::present_values(int column) const {
+  const RowSpan rows = find(column)->entries.values<uint32_t>(kRowColumn);
+  Bitmap seen(size_t{1} + std::ranges::max(rows), false);
+  Selection entries;
+  for (uint32_t entry = rows.size(); entry-- > 0;) {
+    if (seen[rows[entry]]) continue;
+    seen.set(rows[entry]);
+    entries.push_back(entry);
+  }
+  return values_at(column, entries);
 }
 
 }  // namespace corvane

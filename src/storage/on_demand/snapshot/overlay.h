@@ -40,8 +40,14 @@ class Overlay {
   // Adds the rows in which a column may have other values than with `earlier`, in no order and perhaps repeatedly.
   void add_rows_changed_since(const Overlay& earlier, int column, Selection& rows) const;
 
+  // The changes to `count` rows from `first` on, counted from there, in the order in which they were made: of two to one
+  // row the later holds.
+  Result<Cells> changes_in(int column, uint32_t first, uint32_t count) const;
+
   // The present value of each changed cell of a column that has some.
   Result<Cells> cells(int column) const;
+  // The same values in no order, in a fraction of the time.
+  Result<ArrayPtr> present_values(int column) const;
 
  private:
   struct Log {
@@ -52,6 +58,7 @@ class Overlay {
   };
 
   const Log* find(int column) const;
+  Result<ArrayPtr> values_at(int column, const Selection& entries) const;
 
   std::vector<Log> logs_;
 };
