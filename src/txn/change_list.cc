@@ -8,34 +8,6 @@
 #include "storage/rows/column_batch.h"
 
 namespace corvane {
-namespace {
-
-bool only_inserts(const RowChanges& changes) {
-  return !changes.new_rows.empty() && changes.deleted.empty() && changes.changed.empty() && changes.new_ids.empty();
-}
-
-constexpr size_t kMany = 256;
-
-// Long batches need no joining, and a copy would take their memory once more.
-bool are_long(const Batches& batches) { return std::cmp_greater_equal(count_rows(batches), kMany * batches.size()); }
-
-// Makes one batch of those behind the first `settled`, unless their arrays are long.
-void join_last(Batches& batches, size_t& settled) {
-  constexpr uint64_t kShortArray = 4 << 10;  // in bytes; an array takes some 500 more
-  const Batches last(batches.begin() + std::exchange(settled, batches.size()), batches.end());
-  if (last.size() < 2) return;
-  uint64_t bytes = 0;
-  for (const BatchPtr& batch : last) bytes += byte_size(*batch);
-  if (bytes > last.size() * last[0]->num_columns() * kShortArray) return;
-  Result<BatchPtr> joined = concatenate(last[0]->schema(), last);
-  if (!joined) return;
-  batches.resize(batches.size() - last.size());
-  batches.push_back(*std::move(joined));
-  settled = batches.size();
-}
-
-}  // namespace
-
 Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to,
                            ColumnRename rename) {
   if (from.arrow_schema() == to.arrow_schema() && from.schema() == to.schema()) return changes;
@@ -70,104 +42,79 @@ Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const 
   return result;
 }
 
-void ChangeList::note_own_ids(const Entry& entry) {
-  const RowId end = entry.first_id + count_rows(entry.changes.new_rows);
-  if (end == entry.first_id) return;
-  if (!own_ids_.empty() && own_ids_.back().end == entry.first_id) {
-    own_ids_.back().end = end;
+bool ChangeList::Written::is_new(RowId id) const {
+  const auto after = std::ranges::upper_bound(new_rows_, id, {}, &IdRange::first);
+  return after != new_rows_.begin() && id < std::prev(after)->end;
+}
+
+void ChangeList::Written::add_new(IdRange rows) {
+  if (rows.first == rows.end) return;
+  if (!new_rows_.empty() && new_rows_.back().end == rows.first) {
+    new_rows_.back().end = rows.end;
   } else {
-    own_ids_.push_back({entry.first_id, end});
+    new_rows_.push_back(rows);
   }
 }
 
-bool ChangeList::is_own(RowId id) const {
-  const auto after = std::ranges::upper_bound(own_ids_, id, {}, &IdRange::first);
-  return after != own_ids_.begin() && id < std::prev(after)->end;
+void ChangeList::Written::add_deleted(std::span<const RowId> ids) {
+  std::ranges::copy_if(ids, std::back_inserter(deleted_), [&](RowId id) { return !is_new(id); });
 }
 
-bool ChangeList::continues_last(const Entry& entry) const {
-  if (entries_.empty() || entries_.back().is_remembered) return false;
-  const Entry& last = entries_.back();
-  return only_inserts(last.changes) && only_inserts(entry.changes) && last.changes.schema == entry.changes.schema &&
-         last.keeps_ids == entry.keeps_ids && own_ids_.back().end == entry.first_id;
-}
-
-Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
-  Entry entry{std::move(changes), first_id.value_or(laid_.snapshot()->next_row_id()), first_id.has_value(), size() + 1};
-  laid_ = TRY(laid_.with_changes(entry.changes, entry.first_id));
-  const bool continues = continues_last(entry);
-  const bool is_settled = are_long(entry.changes.new_rows);
-  note_own_ids(entry);
-  if (!continues) {
-    if (is_settled) entry.settled = entry.changes.new_rows.size();
-    entries_.push_back(std::move(entry));
-    return {};
+void ChangeList::Written::add_changed(const ColumnPositions& columns, std::span<const RowId> ids) {
+  RowIds& known = changed_[columns];
+  // One row may be changed a million times.
+  if (known.size() + ids.size() > known.capacity()) {
+    if (!std::ranges::is_sorted(known)) std::ranges::sort(known);
+    known.erase(std::unique(known.begin(), known.end()), known.end());
+    if (known.size() > known.capacity() / 2) known.reserve(2 * known.capacity());
   }
-  Entry& last = entries_.back();
-  last.end = entry.end;
-  Batches& batches = last.changes.new_rows;
-  if (is_settled || batches.size() >= last.settled + kMany) join_last(batches, last.settled);
-  std::ranges::move(entry.changes.new_rows, std::back_inserter(batches));
-  if (is_settled) last.settled = batches.size();
-  return {};
+  std::ranges::copy_if(ids, std::back_inserter(known), [&](RowId id) { return !is_new(id); });
 }
 
-std::shared_ptr<const KeyedTable> ChangeList::remember() {
-  if (entries_.empty()) return nullptr;
-  entries_.back().is_remembered = true;
-  std::shared_ptr<const KeyedTable> state = entries_.back().after.lock();
-  if (!state) entries_.back().after = state = std::make_shared<const KeyedTable>(laid_);
-  return state;
+void ChangeList::Written::add(const RowChanges& changes, RowId first_id) {
+  add_deleted(changes.deleted);
+  for (const CellChanges& changed : changes.changed) add_changed(changed.columns, changed.ids);
+  if (changes.new_ids.empty()) add_new({first_id, first_id + count_rows(changes.new_rows)});
+  for (const RowId id : changes.new_ids) add_new({id, id + 1});
 }
 
-std::shared_ptr<const KeyedTable> ChangeList::last_remembered() const {
-  for (const Entry& entry : entries_ | std::views::reverse) {
-    if (std::shared_ptr<const KeyedTable> state = entry.after.lock()) return state;
-  }
-  return nullptr;
+void ChangeList::Written::add(const Written& later) {
+  add_deleted(later.deleted_);
+  for (const auto& [columns, ids] : later.changed_) add_changed(columns, ids);
+  for (const IdRange rows : later.new_rows_) add_new(rows);
 }
 
-Status ChangeList::truncate(size_t size) {
-  const size_t count = std::ranges::upper_bound(entries_, size, {}, &Entry::end) - entries_.begin();
-  if (count == entries_.size()) return {};
-  size_t known = count;
-  while (known > 0 && entries_[known - 1].after.expired()) --known;
-  KeyedTable laid = known > 0 ? *entries_[known - 1].after.lock() : base_;
-  for (; known < count; ++known) laid = TRY(laid.with_changes(entries_[known].changes, entries_[known].first_id));
-  laid_ = std::move(laid);
-  entries_.erase(entries_.begin() + count, entries_.end());
-  own_ids_.clear();
-  for (const Entry& entry : entries_) note_own_ids(entry);
-  return {};
-}
-
-Status ChangeList::add_net_new_rows(RowChanges& net) const {
-  const TableSnapshot& table = *laid_.snapshot();
-  const bool keep_ids = !entries_.empty() && entries_[0].keeps_ids;
-  std::vector<int> fields(1 + table.schema()->columns.size());
+Status ChangeList::Written::add_new_rows(RowChanges& net, const TableSnapshot& state, bool keep_ids) const {
+  std::vector<int> fields(1 + state.schema()->columns.size());
   std::iota(fields.begin(), fields.end(), 0);
-  for (const IdRange& range : own_ids_) {
-    for (RowId first = range.first; first < range.end; first += kBatchRows) {
-      RowIds ids(std::min<uint64_t>(kBatchRows, range.end - first));
-      std::iota(ids.begin(), ids.end(), first);
-      const Vector<RowPosition> live = TRY(locate(table, ids));
-      if (live.empty()) continue;
-      const BatchPtr rows = TRY(gather(table, live, fields));
+  RowIds ids;
+  const auto add_live_rows = [&]() -> Status {
+    const Vector<RowPosition> live = TRY(locate(state, std::exchange(ids, {})));
+    // Those of one block are its arrays, or parts of them.
+    for (auto first = live.begin(), end = first; first != live.end(); first = end) {
+      end = std::find_if(first, live.end(), [&](RowPosition row) { return row.segment != first->segment; });
+      const BatchPtr rows = TRY(gather(state, {first, end}, fields));
       net.new_rows.push_back(TRY(rows->RemoveColumn(0)));
       const std::span<const RowId> left = values_of<RowId>(*rows->column(0));
       if (keep_ids) net.new_ids.insert(net.new_ids.end(), left.begin(), left.end());
     }
+    return {};
+  };
+  for (const IdRange& range : new_rows_) {
+    for (RowId id = range.first; id < range.end; ++id) {
+      ids.push_back(id);
+      if (std::cmp_equal(ids.size(), kBatchRows)) TRY(add_live_rows());
+    }
   }
-  return {};
+  return add_live_rows();
 }
 
-Result<std::vector<CellChanges>> ChangeList::net_changed_cells(const RowIds& deleted) const {
+Result<std::vector<CellChanges>> ChangeList::Written::changed_cells(const TableSnapshot& state,
+                                                                    const RowIds& deleted) const {
   Vector<std::pair<RowId, const ColumnPositions*>> writes;
-  for (const Entry& entry : entries_) {
-    for (const CellChanges& changed : entry.changes.changed) {
-      for (const RowId id : changed.ids) {
-        if (!is_own(id) && !std::ranges::binary_search(deleted, id)) writes.emplace_back(id, &changed.columns);
-      }
+  for (const auto& [columns, ids] : changed_) {
+    for (const RowId id : ids) {
+      if (!std::ranges::binary_search(deleted, id)) writes.emplace_back(id, &columns);
     }
   }
   if (!std::ranges::is_sorted(writes)) std::ranges::sort(writes);
@@ -186,34 +133,103 @@ Result<std::vector<CellChanges>> ChangeList::net_changed_cells(const RowIds& del
   }
   std::vector<CellChanges> result;
   for (auto& [group_columns, ids] : groups) {
-    arrow::ArrayVector values = TRY(stored_cells(*laid_.snapshot(), ids, group_columns));
+    arrow::ArrayVector values = TRY(stored_cells(state, ids, group_columns));
     result.push_back({std::move(ids), group_columns, std::move(values)});
   }
   return result;
 }
 
+Result<RowChanges> ChangeList::Written::changes_in(const TableSnapshot& state, bool keep_ids) const {
+  RowChanges net{.schema = state.schema(), .deleted = deleted_};
+  std::ranges::sort(net.deleted);
+  TRY(add_new_rows(net, state, keep_ids));
+  net.changed = TRY(changed_cells(state, net.deleted));
+  return net;
+}
+
+Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
+  const RowId first = first_id.value_or(laid_.snapshot()->next_row_id());
+  laid_ = TRY(laid_.with_changes(changes, first));
+  keeps_ids_ = first_id.has_value();
+  const size_t end = size() + 1;
+  if (stages_.empty()) {
+    only_ = {std::move(changes), first};
+    stages_.push_back({{}, end});
+    return {};
+  }
+  if (only_) stages_[0].written.add(only_->changes, only_->first_id);
+  only_.reset();
+  if (!stages_.back().after.expired()) {
+    // Nobody comes back to the end of a stage once its savepoint is gone.
+    for (size_t last = stages_.size() - 1; last > 0 && stages_[last - 1].after.expired(); --last) {
+      Stage& earlier = stages_[last - 1];
+      earlier.written.add(stages_[last].written);
+      earlier.end = stages_[last].end;
+      earlier.after = stages_[last].after;
+      stages_.pop_back();
+    }
+    stages_.emplace_back();
+  }
+  stages_.back().written.add(changes, first);
+  stages_.back().end = end;
+  return {};
+}
+
+std::shared_ptr<const KeyedTable> ChangeList::remember() {
+  if (stages_.empty()) return nullptr;
+  std::shared_ptr<KeyedTable> state = stages_.back().after.lock();
+  if (!state) stages_.back().after = state = std::make_shared<KeyedTable>(laid_);
+  return state;
+}
+
+std::shared_ptr<const KeyedTable> ChangeList::last_remembered() const {
+  for (const Stage& stage : stages_ | std::views::reverse) {
+    if (std::shared_ptr<const KeyedTable> state = stage.after.lock()) return state;
+  }
+  return nullptr;
+}
+
+Status ChangeList::truncate(size_t size) {
+  if (size == this->size()) return {};
+  while (!stages_.empty() && stages_.back().end > size) stages_.pop_back();
+  if (size == 0) {
+    laid_ = base_;
+    only_.reset();
+    return {};
+  }
+  const std::shared_ptr<const KeyedTable> state = this->size() == size ? stages_.back().after.lock() : nullptr;
+  if (!state) return fail(ErrorKind::NotFound, "The transaction can't go back to this point");
+  laid_ = *state;
+  return {};
+}
+
 Result<RowChanges> ChangeList::net() const {
-  if (entries_.size() == 1) {
-    RowChanges only = entries_[0].changes;
-    if (entries_[0].keeps_ids) only.new_ids = ids_of_new_rows(only, entries_[0].first_id);
+  if (only_) {
+    RowChanges only = only_->changes;
+    if (keeps_ids_) only.new_ids = ids_of_new_rows(only, only_->first_id);
     return only;
   }
-  RowChanges net{.schema = laid_.snapshot()->schema()};
-  const auto is_stored = [&](RowId id) { return !is_own(id); };
-  for (const Entry& entry : entries_)
-    std::ranges::copy_if(entry.changes.deleted, std::back_inserter(net.deleted), is_stored);
-  std::ranges::sort(net.deleted);
-  TRY(add_net_new_rows(net));
-  net.changed = TRY(net_changed_cells(net.deleted));
-  return net;
+  Written all;
+  for (const Stage& stage : stages_) all.add(stage.written);
+  return all.changes_in(*laid_.snapshot(), keeps_ids_);
 }
 
 Result<ChangeList> ChangeList::rebased(KeyedTable base, ColumnRename rename) const {
   ChangeList list(std::move(base));
-  for (const Entry& entry : entries_) {
-    TRY(list.add(TRY(conform(entry.changes, *base_.snapshot(), *list.laid_.snapshot(), rename)), entry.first_id));
-    list.entries_.back().end = entry.end;
-    list.entries_.back().is_remembered = entry.is_remembered;
+  Written written;
+  for (const Stage& stage : stages_) {
+    written.add(stage.written);
+    const std::shared_ptr<KeyedTable> after = stage.after.lock();
+    if (!after && &stage != &stages_.back()) continue;
+    const KeyedTable& state = after ? *after : laid_;
+    RowChanges changes = only_ ? only_->changes : TRY(written.changes_in(*state.snapshot(), keeps_ids_));
+    written = {};
+    changes = TRY(conform(std::move(changes), *base_.snapshot(), *list.laid_.snapshot(), rename));
+    TRY(list.add(std::move(changes), only_ ? only_->first_id : RowId{0}));
+    list.stages_.back().end = stage.end;
+    if (!after) continue;
+    *after = list.laid_;
+    list.stages_.back().after = after;
   }
   return list;
 }

@@ -1,6 +1,8 @@
 // Changes to one table that are not written yet.
 #pragma once
 
+#include <map>
+
 #include "storage/index/keyed_table.h"
 
 namespace corvane {
@@ -19,12 +21,12 @@ class ChangeList {
   const KeyedTable& base() const { return base_; }
   // The base with all changes laid over it.
   const KeyedTable& laid() const { return laid_; }
-  size_t size() const { return entries_.empty() ? 0 : entries_.back().end; }
+  size_t size() const { return stages_.empty() ? 0 : stages_.back().end; }
 
   // The new rows get ids that only hold within the list, or keep those from `first_id` on, if these are given for all.
   Status add(RowChanges changes, std::optional<RowId> first_id = std::nullopt);
 
-  // From now on the list can be truncated to its present length. That is cheap while the answer is kept.
+  // The list can be truncated to its present length for as long as the answer is kept, and to nothing at any time.
   std::shared_ptr<const KeyedTable> remember();
   Status truncate(size_t size);
   // The latest answer of `remember` that is still kept, or null.
@@ -33,36 +35,55 @@ class ChangeList {
   // All of them as one change to the base: those to the list's own rows are folded into these.
   Result<RowChanges> net() const;
 
-  // These changes over a later state of the table, in which all stored rows that they name still live.
+  // These changes over a later state of the table, in which all stored rows that they name still live. The states that
+  // were remembered become those of the new list.
   Result<ChangeList> rebased(KeyedTable base, ColumnRename rename) const;
 
  private:
-  // One change, or several that have only inserted: an array for each cell would take far more than the cell.
-  struct Entry {
-    RowChanges changes;
-    RowId first_id;
-    bool keeps_ids;
-    size_t end;                             // the length of the list behind it
-    size_t settled = 0;                     // how many of its batches stay as they are
-    bool is_remembered = false;             // so nothing may be added to it
-    std::weak_ptr<const KeyedTable> after;  // as `remember` returned it
-  };
-
   struct IdRange {
     RowId first, end;
   };
 
-  // Whether `entry` can become a part of the last one.
-  bool continues_last(const Entry& entry) const;
-  void note_own_ids(const Entry& entry);
-  bool is_own(RowId id) const;
-  Status add_net_new_rows(RowChanges& net) const;
-  Result<std::vector<CellChanges>> net_changed_cells(const RowIds& deleted) const;
+  // The cells that some changes in turn have written. Their values are in the state that the last one has left: arrays of
+  // each statement's own would take far more memory than single cells.
+  class Written {
+   public:
+    void add(const RowChanges& changes, RowId first_id);
+    void add(const Written& later);
+    // As one change that leads to `state`.
+    Result<RowChanges> changes_in(const TableSnapshot& state, bool keep_ids) const;
+
+   private:
+    bool is_new(RowId id) const;
+    void add_new(IdRange rows);
+    void add_deleted(std::span<const RowId> ids);
+    void add_changed(const ColumnPositions& columns, std::span<const RowId> ids);
+    Status add_new_rows(RowChanges& net, const TableSnapshot& state, bool keep_ids) const;
+    Result<std::vector<CellChanges>> changed_cells(const TableSnapshot& state, const RowIds& deleted) const;
+
+    std::vector<IdRange> new_rows_;  // ascending; some may be deleted again
+    // Of rows that were there before.
+    RowIds deleted_;
+    std::map<ColumnPositions, RowIds> changed_;  // an id may stand there repeatedly
+  };
+
+  // Changes that are only ever undone together.
+  struct Stage {
+    Written written;
+    size_t end;                       // the length of the list behind it
+    std::weak_ptr<KeyedTable> after;  // as `remember` returned it
+  };
+
+  struct OnlyChange {
+    RowChanges changes;
+    RowId first_id;
+  };
 
   KeyedTable base_;
   KeyedTable laid_;
-  std::vector<Entry> entries_;
-  std::vector<IdRange> own_ids_;  // of the new rows, ascending
+  std::vector<Stage> stages_;
+  std::optional<OnlyChange> only_;  // as long as there is one, which may be large, it is kept as it came
+  bool keeps_ids_ = false;
 };
 
 // Changes that were converted for `from`, for the columns that `to` has. Fails when a value has lost its column, unless
