@@ -189,18 +189,12 @@ std::shared_ptr<const KeyedTable> ChangeList::last_remembered() const {
   return nullptr;
 }
 
-Status ChangeList::truncate(size_t size) {
-  if (size == this->size()) return {};
+void ChangeList::truncate(size_t size) {
+  if (size == this->size()) return;
   while (!stages_.empty() && stages_.back().end > size) stages_.pop_back();
-  if (size == 0) {
-    laid_ = base_;
-    only_.reset();
-    return {};
-  }
-  const std::shared_ptr<const KeyedTable> state = this->size() == size ? stages_.back().after.lock() : nullptr;
-  if (!state) return fail(ErrorKind::NotFound, "The transaction can't go back to this point");
-  laid_ = *state;
-  return {};
+  DCHECK(size == this->size());
+  if (size == 0) only_.reset();
+  laid_ = size == 0 ? base_ : *stages_.back().after.lock();
 }
 
 Result<RowChanges> ChangeList::net() const {

@@ -28,7 +28,7 @@ class ChangeList {
 
   // The list can be truncated to its present length for as long as the answer is kept, and to nothing at any time.
   std::shared_ptr<const KeyedTable> remember();
-  Status truncate(size_t size);
+  void truncate(size_t size);
   // The latest answer of `remember` that is still kept, or null.
   std::shared_ptr<const KeyedTable> last_remembered() const;
 

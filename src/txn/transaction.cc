@@ -219,19 +219,13 @@ Transaction::Mark Transaction::mark() {
   return mark;
 }
 
-Status Transaction::rollback_to(const Mark& mark) {
+void Transaction::rollback_to(const Mark& mark) {
   std::map<Table*, size_t> undone;
   for (const Step& step : steps_ | std::views::drop(mark.steps)) {
     if (step.table) ++undone[step.table];
   }
   steps_.erase(steps_.begin() + mark.steps, steps_.end());
-  for (const auto& [table, count] : undone) {
-    const Status truncated = table->changes.truncate(table->changes.size() - count);
-    if (truncated) continue;
-    end();  // half a rollback must not be committed
-    return truncated;
-  }
-  return {};
+  for (const auto& [table, count] : undone) table->changes.truncate(table->changes.size() - count);
 }
 
 void Transaction::set_savepoint(std::string name) { savepoints_.emplace_back(std::move(name), mark()); }
@@ -254,7 +248,8 @@ Status Transaction::rollback_to_savepoint(std::string_view name) {
     }
     const Mark mark = std::move(savepoints_[position].second);
     savepoints_.resize(position);
-    return rollback_to(mark);
+    rollback_to(mark);
+    return {};
   }
   return no_savepoint(name);
 }
@@ -262,8 +257,9 @@ Status Transaction::rollback_to_savepoint(std::string_view name) {
 void Transaction::forget(const Path& path, const std::optional<Error>& lost) {
   const Table* const table = find(path);
   if (!table) return;
+  const auto reason = lost ? std::make_shared<const Error>(*lost) : nullptr;
   for (Step& step : steps_) {
-    if (step.table == table) step = {nullptr, step.count, lost};
+    if (step.table == table) step = {nullptr, step.count, reason};
   }
   const std::lock_guard lock(tables_mutex_);
   tables_.erase(path.native());

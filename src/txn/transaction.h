@@ -114,7 +114,7 @@ class Transaction {
 
   // A savepoint is a mark with a name. Rolling back to one ends it, and all later ones.
   Mark mark();
-  Status rollback_to(const Mark& mark);
+  void rollback_to(const Mark& mark);
   void set_savepoint(std::string name);
   Status release_savepoint(std::string_view name);
   Status rollback_to_savepoint(std::string_view name);
@@ -164,7 +164,7 @@ class Transaction {
   struct Step {
     Table* table;  // null when its change is no longer there
     uint64_t count;
-    std::optional<Error> lost;
+    std::shared_ptr<const Error> lost;
   };
 
   // What the transaction itself has last done to a table that it hasn't used since.

@@ -33,7 +33,7 @@ Result<uint64_t> collect_changes(std::span<const WriteTarget> targets, MakeChang
   for (size_t i = 0; i < targets.size(); ++i) {
     const Result<Written> added = change_table(targets[i], [&](const KeyedTable& table) { return make(i, table); });
     if (!added) {
-      TRY(transaction.rollback_to(mark));
+      transaction.rollback_to(mark);
       return Failure(added.error());
     }
     count = added->rows;

@@ -204,6 +204,8 @@ bool RowBlock::repeats_long_texts() const {
   return std::ranges::any_of(storage_->columns, [](const auto& column) { return column && names_long_texts(column); });
 }
 
+bool RowBlock::has_successor() const { return storage_ && storage_->rows_taken > rows_; }
+
 const void* RowBlock::first_value(size_t column, size_t width) const {
   if (rows_ == 0) return nullptr;
   const ArrayData& data = *storage_->columns[column];

@@ -33,6 +33,8 @@ class RowBlock {
   static uint64_t byte_size(std::span<const ArrayPtr> columns);
   // Whether it keeps long texts dictionary-encoded, as many rows name them. Then `appended` copies the whole block.
   bool repeats_long_texts() const;
+  // Whether the place behind its rows is taken, so that `appended` copies them.
+  bool has_successor() const;
 
   // The values of a fixed-width column.
   template <class T>

@@ -103,8 +103,11 @@ class Segment {
   Status change_cells(int column, RowSpan rows, const ArrayPtr& values);
   // Back to what the table file and the side file say.
   void forget_pending();
-  // Whether adding a row to the block costs no more than that row.
-  bool can_grow() const { return !block_.repeats_long_texts(); }
+  // Whether adding a row to the block costs little more than that row. After a rollback, it may have to be copied.
+  bool can_grow() const {
+    constexpr uint32_t kFewRows = crossover(1024);
+    return !block_.repeats_long_texts() && (rows_ <= kFewRows || !block_.has_successor());
+  }
   // Adds rows to a block.
   Status append(std::span<const ArrayPtr> columns, uint32_t rows, RowGroupIds ids);
 
