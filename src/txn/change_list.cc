@@ -87,23 +87,31 @@ void ChangeList::Written::add(const Written& later) {
 Status ChangeList::Written::add_new_rows(RowChanges& net, const TableSnapshot& state, bool keep_ids) const {
   std::vector<int> fields(1 + state.schema()->columns.size());
   std::iota(fields.begin(), fields.end(), 0);
-  RowIds ids;
+  Vector<RowPosition> live;  // of one segment, whose arrays needn't be copied then
   const auto add_live_rows = [&]() -> Status {
-    const Vector<RowPosition> live = TRY(locate(state, std::exchange(ids, {})));
-    // Those of one block are its arrays, or parts of them.
-    for (auto first = live.begin(), end = first; first != live.end(); first = end) {
-      end = std::find_if(first, live.end(), [&](RowPosition row) { return row.segment != first->segment; });
-      const BatchPtr rows = TRY(gather(state, {first, end}, fields));
-      net.new_rows.push_back(TRY(rows->RemoveColumn(0)));
-      const std::span<const RowId> left = values_of<RowId>(*rows->column(0));
-      if (keep_ids) net.new_ids.insert(net.new_ids.end(), left.begin(), left.end());
-    }
+    if (live.empty()) return {};
+    const BatchPtr rows = TRY(gather(state, live, fields));
+    live.clear();
+    net.new_rows.push_back(TRY(rows->RemoveColumn(0)));
+    const std::span<const RowId> ids = values_of<RowId>(*rows->column(0));
+    if (keep_ids) net.new_ids.insert(net.new_ids.end(), ids.begin(), ids.end());
     return {};
   };
   for (const IdRange& range : new_rows_) {
-    for (RowId id = range.first; id < range.end; ++id) {
-      ids.push_back(id);
-      if (std::cmp_equal(ids.size(), kBatchRows)) TRY(add_live_rows());
+    for (RowId id = range.first; id < range.end;) {
+      const std::optional<RowPosition> found = TRY(state.locate(id, live.empty() ? 0 : live.back().segment));
+      if (!found) {
+        ++id;
+        continue;
+      }
+      if (!live.empty() && live.back().segment != found->segment) TRY(add_live_rows());
+      const Segment& segment = state.segment(found->segment);
+      const bool follow = segment.deleted_rows() == 0 && TRY(segment.has_consecutive_ids());
+      const uint64_t room = kBatchRows - live.size();
+      const uint64_t count = follow ? std::min({range.end - id, uint64_t{segment.rows()} - found->row, room}) : 1;
+      for (uint32_t row = 0; row < count; ++row) live.push_back({found->segment, found->row + row});
+      id += count;
+      if (std::cmp_equal(live.size(), kBatchRows)) TRY(add_live_rows());
     }
   }
   return add_live_rows();

@@ -409,6 +409,26 @@ def test_single_rows_take_little_memory_where_many_come_between_them():
     assert int(megabytes) < 40
 
 
+@pytest.mark.skipif(SANITIZED, reason="measures memory")
+@pytest.mark.parametrize("between", ["UPDATE t SET c1 = 2 WHERE c0 = {}", "SAVEPOINT s; RELEASE SAVEPOINT s"])
+def test_new_rows_take_little_memory_whatever_comes_between_them(between):
+    script = """
+        import sys
+        from support import open_memory_database
+
+        def used():
+            return int(open("/proc/self/status").read().split("RssAnon:")[1].split()[0]) >> 10
+
+        db = open_memory_database()
+        db.execute(f"CREATE TABLE t ({', '.join(f'c{i} BIGINT' for i in range(100))}); BEGIN")
+        before = used()
+        for n in range(1000):
+            db.execute(f"INSERT INTO t (c0) VALUES ({n}); " + sys.argv[1].format(n))
+        print(used() - before)
+    """
+    assert int(run_python(script, between)) < 30  # their values take 1
+
+
 def test_rows_are_found_by_their_ids_in_whatever_order_they_were_committed(db, tmp_path):
     dice, sessions = random.Random(1), [open_database(tmp_path) for _ in range(5)]
     db.execute("CREATE TABLE t (n BIGINT)")

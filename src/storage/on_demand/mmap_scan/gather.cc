@@ -52,6 +52,13 @@ Shares share_out(std::span<const RowPosition> positions) {
   return result;
 }
 
+// Consecutive rows of a block need not be copied.
+RowChoice chosen(const Selection& rows) {
+  const auto skips = [](uint32_t row, uint32_t next) { return next != row + 1; };
+  const bool are_consecutive = std::ranges::adjacent_find(rows, skips) == rows.end();
+  return are_consecutive ? RowChoice(rows.front(), rows.size()) : RowChoice(RowSpan(rows));
+}
+
 // Segment by segment, so that a compressed one is unpacked once and need not stay in memory.
 Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::span<const RowPosition> positions,
                                              std::span<const int> columns) {
@@ -60,8 +67,9 @@ Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::sp
   TRY(parallel_ranges(all.shares.size(), (all.shares.size() + tasks - 1) / tasks,
                       [&](size_t begin, size_t end) -> Status {
                         for (Share& share : std::span(all.shares).subspan(begin, end - begin)) {
+                          const RowChoice rows = chosen(share.rows);
                           for (const int column : columns) {
-                            share.columns.push_back(TRY(table.column(share.segment, column, RowSpan(share.rows))));
+                            share.columns.push_back(TRY(table.column(share.segment, column, rows)));
                           }
                         }
                         return {};
