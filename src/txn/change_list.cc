@@ -1,6 +1,5 @@
 #include "txn/change_list.h"
 
-#include <map>
 #include <numeric>
 #include <ranges>
 
@@ -8,6 +7,7 @@
 #include "storage/rows/column_batch.h"
 
 namespace corvane {
+
 Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to,
                            ColumnRename rename) {
   if (from.arrow_schema() == to.arrow_schema() && from.schema() == to.schema()) return changes;

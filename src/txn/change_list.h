@@ -44,8 +44,8 @@ class ChangeList {
     RowId first, end;
   };
 
-  // The cells that some changes in turn have written. Their values are in the state that the last one has left: arrays of
-  // each statement's own would take far more memory than single cells.
+  // The cells that some changes in turn have written. Their values are in the state that the last one has left: arrays
+  // of each statement's own would take far more memory than single cells.
   class Written {
    public:
     void add(const RowChanges& changes, RowId first_id);

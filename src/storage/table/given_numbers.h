@@ -13,8 +13,8 @@ namespace corvane {
 class GivenNumbers {
  public:
   // Marks the next `count` numbers behind `last` of which others have marked none. Answers the one before the first.
-  // Where nothing can be marked, as for a table in memory, that is `last`. With `first`, the first number that the holder
-  // was given of the same column, all from there on become one mark, which covers those of others in between.
+  // Where nothing can be marked, as for a table in memory, that is `last`. With `first`, the first number that the
+  // holder was given of the same column, all from there on become one mark, which covers those of others in between.
   int64_t give(const Path& table, int64_t last, int64_t count, std::optional<int64_t> first = std::nullopt);
   void clear();
 

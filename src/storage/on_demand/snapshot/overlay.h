@@ -40,8 +40,8 @@ class Overlay {
   // Adds the rows in which a column may have other values than with `earlier`, in no order and perhaps repeatedly.
   void add_rows_changed_since(const Overlay& earlier, int column, Selection& rows) const;
 
-  // The changes to `count` rows from `first` on, counted from there, in the order in which they were made: of two to one
-  // row the later holds.
+  // The changes to `count` rows from `first` on, counted from there, in the order in which they were made: of two to
+  // one row the later holds.
   Result<Cells> changes_in(int column, uint32_t first, uint32_t count) const;
 
   // The present value of each changed cell of a column that has some.
