@@ -52,8 +52,9 @@ Shares share_out(std::span<const RowPosition> positions) {
   return result;
 }
 
-// Consecutive rows of a block need not be copied.
-RowChoice chosen(const Selection& rows) {
+// Consecutive rows of a block need not be copied. Those of a row group are, or they would hold its whole body.
+RowChoice chosen(const Selection& rows, const Segment& segment) {
+  if (segment.group()) return RowSpan(rows);
   const auto skips = [](uint32_t row, uint32_t next) { return next != row + 1; };
   const bool are_consecutive = std::ranges::adjacent_find(rows, skips) == rows.end();
   return are_consecutive ? RowChoice(rows.front(), rows.size()) : RowChoice(RowSpan(rows));
@@ -67,7 +68,7 @@ Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::sp
   TRY(parallel_ranges(all.shares.size(), (all.shares.size() + tasks - 1) / tasks,
                       [&](size_t begin, size_t end) -> Status {
                         for (Share& share : std::span(all.shares).subspan(begin, end - begin)) {
-                          const RowChoice rows = chosen(share.rows);
+                          const RowChoice rows = chosen(share.rows, table.segment(share.segment));
                           for (const int column : columns) {
                             share.columns.push_back(TRY(table.column(share.segment, column, rows)));
                           }
