@@ -62,9 +62,11 @@ void ChangeList::Written::add_deleted(std::span<const RowId> ids) {
 
 void ChangeList::Written::add_changed(const ColumnPositions& columns, std::span<const RowId> ids) {
   RowIds& known = changed_[columns];
-  // One row may be changed a million times.
+  // One row may be changed a million times, and all rows again and again.
   if (known.size() + ids.size() > known.capacity()) {
-    if (!std::ranges::is_sorted(known)) std::ranges::sort(known);
+    const auto added = std::ranges::is_sorted_until(known);
+    if (!std::is_sorted(added, known.end())) std::sort(added, known.end());
+    std::inplace_merge(known.begin(), added, known.end());
     known.erase(std::unique(known.begin(), known.end()), known.end());
     if (known.size() > known.capacity() / 2) known.reserve(2 * known.capacity());
   }
