@@ -48,7 +48,8 @@ bool ChangeList::Written::is_new(RowId id) const {
 }
 
 void ChangeList::Written::add_new(IdRange rows) {
-  if (rows.first == rows.end) return;
+  if (!new_rows_.empty()) rows.first = std::max(rows.first, new_rows_.back().end);
+  if (rows.first >= rows.end) return;
   if (!new_rows_.empty() && new_rows_.back().end == rows.first) {
     new_rows_.back().end = rows.end;
   } else {
@@ -57,7 +58,10 @@ void ChangeList::Written::add_new(IdRange rows) {
 }
 
 void ChangeList::Written::add_deleted(std::span<const RowId> ids) {
-  std::ranges::copy_if(ids, std::back_inserter(deleted_), [&](RowId id) { return !is_new(id); });
+  const size_t known = deleted_.size();
+  deleted_.insert(deleted_.end(), ids.begin(), ids.end());
+  const auto stored = std::remove_if(deleted_.begin() + known, deleted_.end(), [&](RowId id) { return is_new(id); });
+  deleted_.erase(stored, deleted_.end());
 }
 
 void ChangeList::Written::add_changed(const ColumnPositions& columns, std::span<const RowId> ids) {
@@ -74,16 +78,16 @@ void ChangeList::Written::add_changed(const ColumnPositions& columns, std::span<
 }
 
 void ChangeList::Written::add(const RowChanges& changes, RowId first_id) {
-  add_deleted(changes.deleted);
   for (const CellChanges& changed : changes.changed) add_changed(changed.columns, changed.ids);
   if (changes.new_ids.empty()) add_new({first_id, first_id + count_rows(changes.new_rows)});
   for (const RowId id : changes.new_ids) add_new({id, id + 1});
+  add_deleted(changes.deleted);
 }
 
 void ChangeList::Written::add(const Written& later) {
-  add_deleted(later.deleted_);
   for (const auto& [columns, ids] : later.changed_) add_changed(columns, ids);
   for (const IdRange rows : later.new_rows_) add_new(rows);
+  add_deleted(later.deleted_);
 }
 
 Status ChangeList::Written::add_new_rows(RowChanges& net, const TableSnapshot& state, bool keep_ids) const {
@@ -159,30 +163,41 @@ Result<RowChanges> ChangeList::Written::changes_in(const TableSnapshot& state, b
 
 Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
   const RowId first = first_id.value_or(laid_.snapshot()->next_row_id());
-  laid_ = TRY(laid_.with_changes(changes, first));
-  keeps_ids_ = first_id.has_value();
+  KeyedTable laid = TRY(laid_.with_changes(changes, first));
   const size_t end = size() + 1;
+  // Memory may run out anywhere up to the last line, and then this has not happened.
   if (stages_.empty()) {
-    only_ = {std::move(changes), first};
     stages_.push_back({{}, end});
-    return {};
-  }
-  if (only_) stages_[0].written.add(only_->changes, only_->first_id);
-  only_.reset();
-  if (!stages_.back().after.expired()) {
-    // Nobody comes back to the end of a stage once its savepoint is gone.
-    for (size_t last = stages_.size() - 1; last > 0 && stages_[last - 1].after.expired(); --last) {
-      Stage& earlier = stages_[last - 1];
-      earlier.written.add(stages_[last].written);
-      earlier.end = stages_[last].end;
-      earlier.after = stages_[last].after;
-      stages_.pop_back();
+    only_ = {std::move(changes), first};
+  } else {
+    if (only_) stages_[0].written.add(only_->changes, only_->first_id);
+    only_.reset();
+    if (stages_.back().after.expired()) {
+      stages_.back().written.add(changes, first);
+      stages_.back().end = end;
+    } else {
+      join_last_stages();
+      Stage next{{}, end};
+      next.written.add(changes, first);
+      stages_.push_back(std::move(next));
     }
-    stages_.emplace_back();
   }
-  stages_.back().written.add(changes, first);
-  stages_.back().end = end;
+  keeps_ids_ = first_id.has_value();
+  laid_ = std::move(laid);
   return {};
+}
+
+// Nobody comes back to the end of a stage once its savepoint is gone.
+void ChangeList::join_last_stages() {
+  size_t first = stages_.size() - 1;
+  while (first > 0 && stages_[first - 1].after.expired()) --first;
+  for (Stage& later : stages_ | std::views::drop(first + 1)) {
+    stages_[first].written.add(later.written);
+    later.written = {};
+  }
+  stages_[first].end = stages_.back().end;
+  stages_[first].after = stages_.back().after;
+  stages_.erase(stages_.begin() + first + 1, stages_.end());
 }
 
 std::shared_ptr<const KeyedTable> ChangeList::remember() {

@@ -46,6 +46,9 @@ class ChangeList {
 
   // The cells that some changes in turn have written. Their values are in the state that the last one has left: arrays
   // of each statement's own would take far more memory than single cells.
+  //
+  // When memory runs out while some are added, too many cells may be listed, which does no harm: they get the values
+  // that they have. Deleted rows are listed all or not at all.
   class Written {
    public:
     void add(const RowChanges& changes, RowId first_id);
@@ -78,6 +81,8 @@ class ChangeList {
     RowChanges changes;
     RowId first_id;
   };
+
+  void join_last_stages();
 
   KeyedTable base_;
   KeyedTable laid_;

@@ -172,8 +172,9 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
     const bool is_missing = !first_id && first_id.error().kind == ErrorKind::NotFound;
     if (is_missing) first_id = least;  // it has been dropped, as COMMIT will say
   }
+  steps_.emplace_back();  // while memory may run out
   TRY(kept->changes.add(std::move(changes), TRY(first_id)));
-  steps_.push_back({kept, count});
+  steps_.back() = {kept, count};
   return *first_id;
 }
 

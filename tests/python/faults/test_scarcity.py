@@ -365,3 +365,28 @@ def test_a_write_that_lacks_memory_knows_its_outcome(write, durability, quick_pa
         happened = rows(db, f"SELECT 1 FROM t WHERE n = {1000 + number}") != []
         assert outcome == "unknown" or happened == (outcome == "acknowledged"), f"allocation {number}"
     assert outcome == "acknowledged" and number > 20
+
+
+@pytest.mark.skipif(SANITIZED, reason="the allocator is the sanitizer's")
+@pytest.mark.parametrize(
+    "savepoints", ["", "SAVEPOINT a", "SAVEPOINT a; DELETE FROM t WHERE n = 9; SAVEPOINT b; RELEASE SAVEPOINT a"]
+)
+@pytest.mark.parametrize(
+    "write", ["INSERT INTO t VALUES (9)", "UPDATE t SET n = 3 WHERE n > 3", "DELETE FROM t WHERE n > 3"]
+)
+def test_commit_stores_what_the_transaction_sees_after_a_write_that_lacked_memory(write, savepoints, db):
+    db.execute("CREATE TABLE t (n BIGINT)")
+    for number in itertools.count():
+        db.execute("DELETE FROM t WHERE n >= 0; INSERT INTO t VALUES (1), (2), (5), (9)")
+        db.execute(f"BEGIN; INSERT INTO t VALUES (7); UPDATE t SET n = 4 WHERE n < 3; {savepoints}")
+        testing.fail_allocation(number)
+        with contextlib.suppress(MemoryError, RuntimeError):
+            db.execute(write)
+        was_reached = testing.end_allocation_fault()
+        db.execute("INSERT INTO t VALUES (8)")
+        seen = rows(db, "SELECT n FROM t")
+        db.execute("COMMIT")
+        assert rows(db, "SELECT n FROM t") == seen, f"allocation {number}"
+        if not was_reached:
+            break
+    assert number > 20
