@@ -154,10 +154,15 @@ Status SnapshotBuilder::append_rows(std::span<const ArrayPtr> columns, int64_t r
 Status SnapshotBuilder::append_rows(const Batches& batches, RowId first_id, Segment::Source source,
                                     std::span<const RowId> listed) {
   for (size_t row = 0; const BatchPtr& batch : batches) {
-    const RowGroupIds ids =
-        listed.empty() ? RowGroupIds(first_id + row) : RowGroupIds(listed.subspan(row, batch->num_rows()));
-    TRY(append_rows(batch->columns(), batch->num_rows(), ids, source));
-    row += batch->num_rows();
+    const size_t rows = batch->num_rows();
+    if (rows == 0) continue;
+    RowGroupIds ids = first_id + row;
+    if (!listed.empty()) {
+      const std::span<const RowId> own = listed.subspan(row, rows);  // ascending
+      ids = own.back() - own.front() == rows - 1 ? RowGroupIds(own.front()) : RowGroupIds(own);
+    }
+    TRY(append_rows(batch->columns(), rows, ids, source));
+    row += rows;
   }
   return {};
 }
