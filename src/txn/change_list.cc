@@ -3,7 +3,9 @@
 #include <numeric>
 #include <ranges>
 
+#include "storage/on_demand/mmap_scan/gather.h"
 #include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/on_demand/snapshot/blob_store.h"
 #include "storage/rows/column_batch.h"
 
 namespace corvane {
@@ -57,16 +59,18 @@ void ChangeList::Written::add_new(IdRange rows) {
   }
 }
 
-void ChangeList::Written::add_deleted(std::span<const RowId> ids) {
-  const size_t known = deleted_.size();
-  deleted_.insert(deleted_.end(), ids.begin(), ids.end());
-  const auto stored = std::remove_if(deleted_.begin() + known, deleted_.end(), [&](RowId id) { return is_new(id); });
-  deleted_.erase(stored, deleted_.end());
+// Either all of them or, when memory runs out, none.
+void ChangeList::Written::add_stored(std::span<const RowId> ids, RowIds& known) const {
+  const size_t before = known.size();
+  known.insert(known.end(), ids.begin(), ids.end());
+  const auto last = std::remove_if(known.begin() + before, known.end(), [&](RowId id) { return is_new(id); });
+  known.erase(last, known.end());
 }
 
 void ChangeList::Written::add_changed(const ColumnPositions& columns, std::span<const RowId> ids) {
   RowIds& known = changed_[columns];
   // One row may be changed a million times, and all rows again and again.
+  if (std::ranges::equal(ids, known)) return;
   if (known.size() + ids.size() > known.capacity()) {
     const auto added = std::ranges::is_sorted_until(known);
     if (!std::is_sorted(added, known.end())) std::sort(added, known.end());
@@ -74,33 +78,30 @@ void ChangeList::Written::add_changed(const ColumnPositions& columns, std::span<
     known.erase(std::unique(known.begin(), known.end()), known.end());
     if (known.size() > known.capacity() / 2) known.reserve(2 * known.capacity());
   }
-  std::ranges::copy_if(ids, std::back_inserter(known), [&](RowId id) { return !is_new(id); });
+  add_stored(ids, known);
 }
 
 void ChangeList::Written::add(const RowChanges& changes, RowId first_id) {
   for (const CellChanges& changed : changes.changed) add_changed(changed.columns, changed.ids);
   if (changes.new_ids.empty()) add_new({first_id, first_id + count_rows(changes.new_rows)});
   for (const RowId id : changes.new_ids) add_new({id, id + 1});
-  add_deleted(changes.deleted);
+  add_stored(changes.deleted, deleted_);
 }
 
 void ChangeList::Written::add(const Written& later) {
   for (const auto& [columns, ids] : later.changed_) add_changed(columns, ids);
   for (const IdRange rows : later.new_rows_) add_new(rows);
-  add_deleted(later.deleted_);
+  add_stored(later.deleted_, deleted_);
 }
 
 Status ChangeList::Written::add_new_rows(RowChanges& net, const TableSnapshot& state, bool keep_ids) const {
-  std::vector<int> fields(1 + state.schema()->columns.size());
-  std::iota(fields.begin(), fields.end(), 0);
-  Vector<RowPosition> live;  // of one segment, whose arrays needn't be copied then
-  const auto add_live_rows = [&]() -> Status {
-    if (live.empty()) return {};
-    const BatchPtr rows = TRY(gather(state, live, fields));
+  std::vector<int> fields(state.schema()->columns.size());
+  std::iota(fields.begin(), fields.end(), 1);
+  const SchemaPtr schema = projected_schema(state, fields);
+  Vector<RowPosition> live;  // that are yet to be gathered
+  const auto gather_live_rows = [&]() -> Status {
+    if (!live.empty()) net.new_rows.push_back(TRY(gather(state, live, fields)));
     live.clear();
-    net.new_rows.push_back(TRY(rows->RemoveColumn(0)));
-    const std::span<const RowId> ids = values_of<RowId>(*rows->column(0));
-    if (keep_ids) net.new_ids.insert(net.new_ids.end(), ids.begin(), ids.end());
     return {};
   };
   for (const IdRange& range : new_rows_) {
@@ -110,17 +111,27 @@ Status ChangeList::Written::add_new_rows(RowChanges& net, const TableSnapshot& s
         ++id;
         continue;
       }
-      if (!live.empty() && live.back().segment != found->segment) TRY(add_live_rows());
       const Segment& segment = state.segment(found->segment);
-      const bool follow = segment.deleted_rows() == 0 && TRY(segment.has_consecutive_ids());
-      const uint64_t room = kBatchRows - live.size();
-      const uint64_t count = follow ? std::min({range.end - id, uint64_t{segment.rows()} - found->row, room}) : 1;
-      for (uint32_t row = 0; row < count; ++row) live.push_back({found->segment, found->row + row});
-      id += count;
-      if (std::cmp_equal(live.size(), kBatchRows)) TRY(add_live_rows());
+      uint64_t count = 1;
+      if (segment.deleted_rows() == 0 && TRY(segment.has_consecutive_ids())) {
+        TRY(gather_live_rows());
+        count = std::min({range.end - id, uint64_t{segment.rows()} - found->row, uint64_t{kBatchRows}});
+        arrow::ArrayVector columns;
+        for (const int field : fields) {
+          columns.push_back(TRY(state.column(found->segment, field, RowChoice(found->row, count))));
+          if (is_blob_column(state, field)) columns.back() = TRY(resolve_blobs(state.path(), columns.back()));
+        }
+        net.new_rows.push_back(make_batch(schema, count, std::move(columns)));
+      } else {
+        live.push_back(*found);
+        if (std::cmp_equal(live.size(), kBatchRows)) TRY(gather_live_rows());
+      }
+      for (const RowId end = id + count; id < end; ++id) {
+        if (keep_ids) net.new_ids.push_back(id);
+      }
     }
   }
-  return add_live_rows();
+  return gather_live_rows();
 }
 
 Result<std::vector<CellChanges>> ChangeList::Written::changed_cells(const TableSnapshot& state,
@@ -228,6 +239,7 @@ Result<RowChanges> ChangeList::net() const {
     if (keeps_ids_) only.new_ids = ids_of_new_rows(only, only_->first_id);
     return only;
   }
+  if (stages_.size() == 1) return stages_[0].written.changes_in(*laid_.snapshot(), keeps_ids_);
   Written all;
   for (const Stage& stage : stages_) all.add(stage.written);
   return all.changes_in(*laid_.snapshot(), keeps_ids_);

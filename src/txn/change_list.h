@@ -59,7 +59,7 @@ class ChangeList {
    private:
     bool is_new(RowId id) const;
     void add_new(IdRange rows);
-    void add_deleted(std::span<const RowId> ids);
+    void add_stored(std::span<const RowId> ids, RowIds& known) const;
     void add_changed(const ColumnPositions& columns, std::span<const RowId> ids);
     Status add_new_rows(RowChanges& net, const TableSnapshot& state, bool keep_ids) const;
     Result<std::vector<CellChanges>> changed_cells(const TableSnapshot& state, const RowIds& deleted) const;
