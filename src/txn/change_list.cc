@@ -98,7 +98,7 @@ Status ChangeList::Written::add_new_rows(RowChanges& net, const TableSnapshot& s
   std::vector<int> fields(state.schema()->columns.size());
   std::iota(fields.begin(), fields.end(), 1);
   const SchemaPtr schema = projected_schema(state, fields);
-  Vector<RowPosition> live;  // that are yet to be gathered
+  Vector<RowPosition> live;  // of one segment, yet to be gathered
   const auto gather_live_rows = [&]() -> Status {
     if (!live.empty()) net.new_rows.push_back(TRY(gather(state, live, fields)));
     live.clear();
@@ -123,8 +123,9 @@ Status ChangeList::Written::add_new_rows(RowChanges& net, const TableSnapshot& s
         }
         net.new_rows.push_back(make_batch(schema, count, std::move(columns)));
       } else {
+        const bool is_full = std::cmp_equal(live.size(), kBatchRows);
+        if (is_full || (!live.empty() && live.back().segment != found->segment)) TRY(gather_live_rows());
         live.push_back(*found);
-        if (std::cmp_equal(live.size(), kBatchRows)) TRY(gather_live_rows());
       }
       for (const RowId end = id + count; id < end; ++id) {
         if (keep_ids) net.new_ids.push_back(id);
