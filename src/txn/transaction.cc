@@ -182,15 +182,21 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
   const std::lock_guard lock(TxnManager::instance().mutex_);
   last = std::max(last, TxnManager::instance().greatest_reserved_locked(table->path(), column));
   Table& kept = *find(table->path());
+  // A mark counts for every such column of the table. So none covers the gap before a far greater number that somebody
+  // has chosen, or the other columns would have to jump as well.
+  constexpr int64_t kWidestGap = 1 << 16;
   std::optional<int64_t> first;
-  if (const auto known = kept.numbers.find(column); known != kept.numbers.end()) first = known->second.front().first;
+  if (const auto known = kept.numbers.find(column); known != kept.numbers.end()) {
+    const Numbers& before = known->second.back();
+    if (last - before.last <= kWidestGap) first = before.mark;
+  }
   last = kept.marks.give(table->path(), last, count, first);
   if (count > INT64_MAX - last) return last;  // they won't fit, as the caller will find
   std::vector<Numbers>& numbers = kept.numbers[column];
   if (!numbers.empty() && numbers.back().last == last) {
     numbers.back().last += count;
   } else {
-    numbers.push_back({last + 1, last + count});
+    numbers.push_back({last + 1, last + count, first.value_or(last + 1)});
   }
   return last;
 }
@@ -290,7 +296,8 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
     TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.changes.base().snapshot(), rename));
     present.changes = TRY(kept->changes.rebased(present.changes.base(), rename));
     for (const auto& [column, numbers] : kept->numbers) {
-      const bool is_dropped = column == rename.to;  // or no other could have its name now
+      // A column may only take the name of one that was dropped.
+      const bool is_dropped = column == rename.to && column != rename.from;
       if (!is_dropped) present.numbers[std::string(rename(column))] = numbers;
     }
     // From here on, a key that another has inserted meanwhile would pass for one of the base.

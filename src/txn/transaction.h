@@ -142,6 +142,7 @@ class Transaction {
 
   struct Numbers {
     int64_t first, last;
+    int64_t mark;  // where the mark begins that covers them
   };
 
   struct Table {

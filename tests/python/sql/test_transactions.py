@@ -7,6 +7,7 @@ from contextlib import suppress
 from pathlib import Path
 
 import pytest
+from corvane import CorvStorage
 from support import SANITIZED, Elsewhere, open_database, open_memory_database, rows, run_python, scalar, seeds
 
 # What a transaction has done to a table holds through its own definitions.
@@ -540,6 +541,24 @@ def test_transactions_that_insert_in_turn_hold_one_lock_each_for_their_numbers(d
     other.execute("COMMIT")
     db.execute("COMMIT")
     assert sorted(rows(db, "SELECT k, n FROM t WHERE n < 10")) == [(k, int(k == 44)) for k in range(4, 45)]
+
+
+def test_a_great_number_in_one_column_moves_no_other(db, tmp_path):
+    db.execute("CREATE TABLE t (a BIGINT AUTOINCREMENT, b BIGINT AUTOINCREMENT, n BIGINT)")
+    db.execute("BEGIN; INSERT INTO t (n) VALUES (1); INSERT INTO t (a, n) VALUES (1000000000000, 2)")
+    db.execute("INSERT INTO t (n) VALUES (3)")
+    open_database(tmp_path).execute("INSERT INTO t (n) VALUES (4)")
+    db.execute("COMMIT")
+    assert rows(db, "SELECT b FROM t ORDER BY n") == [(1,), (2,), (3,), (4,)]
+
+
+def test_a_column_that_keeps_its_name_keeps_its_numbers(tmp_path):
+    db, other = (CorvStorage(f"corvane_memory:{tmp_path}/main") for _ in range(2))
+    db.execute("CREATE TABLE t (k BIGINT AUTOINCREMENT, n BIGINT); BEGIN; INSERT INTO t (n) VALUES (1)")
+    db.execute("ALTER TABLE t RENAME COLUMN k TO k")
+    other.execute("INSERT INTO t (n) VALUES (2)")
+    db.execute("COMMIT")
+    assert rows(db, "SELECT k FROM t ORDER BY n") == [(1,), (2,)]
 
 
 def test_autoincrement_follows_a_changed_number(db):
