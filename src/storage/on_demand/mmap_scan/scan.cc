@@ -1,6 +1,7 @@
 #include "storage/on_demand/mmap_scan/scan.h"
 
 #include <cstdlib>
+#include <map>
 #include <numeric>
 
 #include "base/environment.h"
@@ -90,9 +91,13 @@ class MorselColumns final : public ScanPredicate::Columns {
     std::optional<Bitmap> rows = TRY(view->passing_by_code(column - 1, test, morsel_.first, morsel_.count));
     if (!segment.has_changes(column)) return rows ? *std::move(rows) : Columns::passing(column, test);
 
-    const TypePtr& type = table_.arrow_schema()->field(column)->type();
-    if (!rows) rows = TRY(test.passing(*TRY(view->decode(column - 1, type, {morsel_.first, morsel_.count}))));
-    const Overlay::Cells changes = TRY(segment.overlay().changes_in(column, morsel_.first, morsel_.count));
+    auto& [stored, changes] = parts_[column];
+    if (!rows && !stored) {
+      const TypePtr& type = table_.arrow_schema()->field(column)->type();
+      stored = TRY(view->decode(column - 1, type, {morsel_.first, morsel_.count}));
+    }
+    if (!rows) rows = TRY(test.passing(*stored));
+    if (!changes.values) changes = TRY(segment.overlay().changes_in(column, morsel_.first, morsel_.count));
     const Bitmap passing = TRY(test.passing(*changes.values));
     for (size_t i = 0; i < changes.rows.size(); ++i) {
       passing[i] ? rows->set(changes.rows[i]) : rows->clear(changes.rows[i]);
@@ -104,6 +109,7 @@ class MorselColumns final : public ScanPredicate::Columns {
   const TableSnapshot& table_;
   const Morsel morsel_;
   std::vector<std::pair<int, ArrayPtr>> whole_;
+  std::map<int, std::pair<ArrayPtr, Overlay::Cells>> parts_;  // of columns with changes: the stored cells, and those
 };
 
 // Goes through the segments that may hold a row that passes.
