@@ -73,13 +73,6 @@ class ChainedSource final : public BatchSource {
   SourcePtr next_;
 };
 
-// What a batch takes while it is kept. A file of some megabytes may have batches of few rows and very many columns, whose
-// arrays are far larger than their values.
-uint64_t kept_size(const arrow::RecordBatch& batch) {
-  constexpr uint64_t kBytesOfArray = 512;
-  return byte_size(batch) + batch.num_columns() * kBytesOfArray;
-}
-
 struct Wave {
   Batches batches;  // in order
   Status status;    // of what comes behind them
@@ -233,6 +226,11 @@ uint64_t byte_size(const arrow::RecordBatch& batch) {
   uint64_t bytes = 0;
   for (const auto& column : batch.column_data()) bytes += byte_size(*column);
   return bytes;
+}
+
+uint64_t kept_size(const arrow::RecordBatch& batch) {
+  constexpr uint64_t kBytesOfArray = 512;
+  return byte_size(batch) + batch.num_columns() * kBytesOfArray;
 }
 
 }  // namespace corvane

@@ -83,6 +83,9 @@ Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBou
 // About how much memory the rows of `batch` hold.
 uint64_t byte_size(const arrow::RecordBatch& batch);
 uint64_t byte_size(const arrow::ArrayData& column);
+// What a batch takes while it is kept. A file of some megabytes may have batches of few rows and very many columns, whose
+// arrays are far larger than their values.
+uint64_t kept_size(const arrow::RecordBatch& batch);
 
 // What an answer, or a change that is yet to be written, takes of the budget. An answer may be as large as the tables
 // and files that it comes from, so as many bytes as their scans have read are free. What joins, views and functions

@@ -24,6 +24,11 @@ class QueryMemoryBudget {
 
   uint64_t limit() const { return limit_; }
   uint64_t charged() const { return charged_.load(std::memory_order_relaxed); }
+  // What will be charged once half of what is left is taken.
+  uint64_t half_full() const {
+    const uint64_t before = charged(), most = limit_ - 1;  // a limit of 0 is none
+    return before + (most - std::min(most, before)) / 2;
+  }
 
  private:
   friend class MemoryReservation;

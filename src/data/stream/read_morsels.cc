@@ -18,9 +18,7 @@ Status read_morsels(std::vector<Batches>& morsels, FunctionRef<Status(size_t mor
 }
 
 Result<size_t> read_what_fits(size_t count, const QueryMemoryBudget& budget, FunctionRef<Status(size_t)> read) {
-  const uint64_t charged = budget.charged();
-  const uint64_t limit = budget.limit() - 1;  // a limit of 0 is none
-  const uint64_t most = charged + (limit - std::min(limit, charged)) / 2;
+  const uint64_t most = budget.half_full();
   std::mutex mutex;
   size_t begun = 0, end = count;
   // Calls begin in order, but may come to the question out of it. No morsel is left out before one that is read.

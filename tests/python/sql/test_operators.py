@@ -391,7 +391,10 @@ def test_windows(large, table, partition, order):
     )
 
 
-@pytest.mark.parametrize("sources", ["orders o JOIN prices p", "orders o LEFT JOIN prices p"])
+@pytest.mark.parametrize(
+    ("sources", "megabytes"),
+    [("orders o JOIN prices p", "16"), ("orders o LEFT JOIN prices p", "16"), ("prices p JOIN orders o", "256")],
+)
 @pytest.mark.parametrize(
     ("condition", "places"),
     [
@@ -401,9 +404,9 @@ def test_windows(large, table, partition, order):
         ("DENSE_RANK() IN (1, 3)", [0, 1, 4, 5]),
     ],
 )
-def test_the_last_partners(monkeypatch, sources, condition, places):
-    """All pairs would take 16 times the budget. Every two prices are of one moment."""
-    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+def test_the_last_partners(monkeypatch, sources, megabytes, condition, places):
+    """There is no room for all pairs. Every two prices are of one moment."""
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", megabytes)
     db = open_memory_database()
     count = 3000
     ats = [n * 7 % count for n in range(count)]

@@ -44,21 +44,27 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
   return rows;
 }
 
-// Whether the rows have no more than `most` partitions, by some of them.
-Result<bool> seem_to_have_few(std::span<const Expression> keys, const arrow::ArrayVector& values, double most) {
-  constexpr int64_t kSampleRows = 512;
-  const int64_t rows = values[0]->length();
-  Selection some;
-  for (int64_t row = 0; row < rows; row += std::max<int64_t>(rows / kSampleRows, 1)) some.push_back(row);
-  arrow::ArrayVector of_some;
-  for (const ArrayPtr& column : values) of_some.push_back(TRY(take(column, some)));
-  const KeyBatch partitions = TRY(RowKeys(types_of(keys)).insert(of_some));
-  // So many of them would show if there were `most` of one size.
-  const double shown = most * (1 - std::exp(-static_cast<double>(some.size()) / most));
-  return static_cast<double>(partitions.first_rows.size()) <= shown;
-}
-
 }  // namespace
+
+Result<bool> seem_to_have_few(std::span<const Expression> keys, std::span<const arrow::ArrayVector> values,
+                              int64_t sample_rows, double most) {
+  int64_t rows = 0, taken = 0;
+  for (const arrow::ArrayVector& columns : values) rows += columns[0]->length();
+  RowKeys partitions(types_of(keys));
+  for (const arrow::ArrayVector& columns : values) {
+    Selection some;
+    for (int64_t row = 0; row < columns[0]->length(); row += std::max<int64_t>(rows / sample_rows, 1)) {
+      some.push_back(row);
+    }
+    arrow::ArrayVector of_some;
+    for (const ArrayPtr& column : columns) of_some.push_back(TRY(take(column, some)));
+    TRY(partitions.insert(of_some));
+    taken += std::ssize(some);
+  }
+  // So many of them would show if there were `most` of one size.
+  const double shown = most * (1 - std::exp(-static_cast<double>(taken) / most));
+  return static_cast<double>(partitions.size()) <= shown;
+}
 
 SourcePtr near_first_rows(SourcePtr input, const Window& window) {
   constexpr uint64_t kMostDistinct = 16;  // which are looked through for each row
@@ -66,15 +72,14 @@ SourcePtr near_first_rows(SourcePtr input, const Window& window) {
   if (window.ranked_by == WindowKind::DenseRank && *window.most_rows > kMostDistinct) return input;
   SchemaPtr schema = input->schema();
   auto step = [window](const BatchPtr& batch, BatchSink sink) -> Status {
-    constexpr int64_t kLeastRows = crossover(1 << 10);
-    constexpr uint64_t kLeastRowsOfEach = 4;
+    constexpr int64_t kLeastRows = crossover(1 << 10), kSampleRows = 512;
     const uint64_t most_partitions = batch->num_rows() / kLeastRowsOfEach / *window.most_rows;
     if (most_partitions == 0 || batch->num_rows() < kLeastRows) return sink(batch);
     const std::vector<Expression>& keys = window.partition_by;
     KeyBatch partitions{Selection(batch->num_rows(), 0), {0}};
     if (!keys.empty()) {
       const arrow::ArrayVector values = TRY(evaluate_all(keys, batch));
-      if (!TRY(seem_to_have_few(keys, values, static_cast<double>(most_partitions)))) return sink(batch);
+      if (!TRY(seem_to_have_few(keys, {&values, 1}, kSampleRows, most_partitions))) return sink(batch);
       partitions = TRY(RowKeys(types_of(keys)).insert(values));
     }
     const size_t count = partitions.first_rows.size();

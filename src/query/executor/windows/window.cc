@@ -1,7 +1,9 @@
 #include "query/executor/windows/window.h"
 
 #include "base/parallel.h"
+#include "data/bitmap.h"
 #include "data/keys/row_keys.h"
+#include "data/stream/read_morsels.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/windows/first_rows.h"
 #include "query/executor/windows/kernels.h"
@@ -17,10 +19,14 @@ class WindowedRows {
       : schema_(std::move(schema)), context_(context), reservation_(context.budget) {}
 
   // Says how many morsels there are.
-  Result<size_t> read(BatchSource& input) {
-    batches_ = TRY(collect(input, context_, {}, &reservation_));
-    for (const BatchPtr& batch : batches_) first_rows_.push_back(std::exchange(rows_, rows_ + batch->num_rows()));
-    TRY(check_holdable(rows_));
+  Result<size_t> read(BatchSource& input, const Window& window) {
+    // A random key is another one each time that it is computed.
+    if (!window.most_rows || std::ranges::any_of(window.order_by, &Expression::is_random, &SortKey::value)) {
+      batches_ = TRY(collect(input, context_, {}, &reservation_));
+    } else {
+      TRY(read_first_rows(input, window));
+    }
+    TRY(number_rows());
     return batches_.size();
   }
 
@@ -32,7 +38,7 @@ class WindowedRows {
       if (std::optional<AggregateCall> total = as_total(call)) totals.push_back(std::move(*total));
     }
     std::optional<SortedRows> sorted;
-    if (totals.size() < window.calls.size()) sorted.emplace(TRY(sort(window, partitions)));
+    if (totals.size() < window.calls.size()) sorted.emplace(TRY(sort(window, partitions, window.calls)));
     const arrow::ArrayVector by_partition = TRY(compute_totals(totals, batches_, partitions, context_));
     for (const ArrayPtr& column : by_partition) TRY(reservation_.grow(byte_size(*column->data())));
 
@@ -66,6 +72,76 @@ class WindowedRows {
   }
 
  private:
+  // Whenever the rows take half of the memory that is left, those that `most_rows` leaves out make room for others.
+  Status read_first_rows(BatchSource& input, const Window& window) {
+    // What the rows take, and finding their ranks will. It is only counted: until then the source may need that room.
+    constexpr uint64_t kBytesToRank = 48;
+    QueryMemoryBudget room(context_.budget.limit());
+    MemoryReservation expected(room);
+    const auto count_in = [&](uint64_t rows, uint64_t bytes) {
+      std::ignore = expected.grow(bytes + rows * kBytesToRank);
+    };
+    count_in(0, context_.budget.charged());
+    uint64_t most = room.half_full();
+    return for_each_wave(input, context_, SIZE_MAX, SIZE_MAX, [&](size_t first, size_t& count) -> Result<Flow> {
+      std::vector<Batches> morsels(count);
+      count = TRY(read_what_fits(count, room, [&](size_t i) {
+        return input.read(first + i, [&](const BatchPtr& batch) -> Status {
+          TRY(context_.check_cancelled());
+          if (batch->num_rows() == 0) return {};
+          TRY(reservation_.grow(kept_size(*batch)));
+          count_in(batch->num_rows(), kept_size(*batch));
+          morsels[i].push_back(batch);
+          return {};
+        });
+      }));
+      for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches_));
+      if (room.charged() <= most) return Flow::Continue;
+      // Where there is no room to find the first rows, there may still be enough for all.
+      const Status found = keep_first_rows(window);
+      if (!found && found.error().kind != ErrorKind::OutOfMemory) return Failure(found.error());
+      expected.shrink(room.charged());
+      count_in(count_rows(batches_), context_.budget.charged());
+      most = std::max(most, room.half_full());
+      return Flow::Continue;
+    });
+  }
+
+  Status keep_first_rows(const Window& window) {
+    TRY(number_rows());
+    constexpr int64_t kSampleRows = 1 << 16;
+    const uint64_t most_partitions = rows_ / kLeastRowsOfEach / std::max<uint64_t>(*window.most_rows, 1);
+    const std::vector<Expression>& keys = window.partition_by;
+    if (most_partitions == 0) return {};
+    if (!keys.empty() &&
+        !TRY(seem_to_have_few(keys, TRY(evaluate_all(keys, batches_)), kSampleRows, most_partitions))) {
+      return {};
+    }
+    MemoryReservation of_ranks(context_.budget);
+    const RawVector<uint32_t> partitions = TRY(number_partitions(keys, of_ranks));
+    const WindowCall rank{.kind = window.ranked_by, .frame_end = FrameEnd::Row, .type = arrow::int64()};
+    TRY(of_ranks.grow(rows_ * sizeof(int64_t)));
+    const WindowColumn ranks = TRY(compute_window(rank, TRY(sort(window, partitions, {&rank, 1})), nullptr));
+    TRY(parallel_for(batches_.size(), [&](size_t i) -> Status {
+      const ArrayPtr of_batch = TRY(ranks.slice(first_rows_[i], batches_[i]->num_rows()));
+      const std::span<const int64_t> places = values_of<int64_t>(*of_batch);
+      const auto is_first = [&](size_t row) { return static_cast<uint64_t>(places[row]) <= *window.most_rows; };
+      batches_[i] = TRY(take(batches_[i], Bitmap::from(places.size(), is_first).rows()));
+      return {};
+    }));
+    std::erase_if(batches_, [](const BatchPtr& batch) { return batch->num_rows() == 0; });
+    uint64_t bytes = 0;
+    for (const BatchPtr& batch : batches_) bytes += kept_size(*batch);
+    return reservation_.resize(bytes);
+  }
+
+  Status number_rows() {
+    first_rows_.clear();
+    rows_ = 0;
+    for (const BatchPtr& batch : batches_) first_rows_.push_back(std::exchange(rows_, rows_ + batch->num_rows()));
+    return check_holdable(rows_);
+  }
+
   Result<RawVector<uint32_t>> number_partitions(std::span<const Expression> keys,
                                                 MemoryReservation& reservation) const {
     if (keys.empty()) return RawVector<uint32_t>();
@@ -81,10 +157,10 @@ class WindowedRows {
     return numbers;
   }
 
-  Result<SortedRows> sort(const Window& window, RowSpan partitions) const {
+  Result<SortedRows> sort(const Window& window, RowSpan partitions, std::span<const WindowCall> calls) const {
     MemoryReservation of_keys(context_.budget);
     SortRequest request{
-        .rows = rows_, .partitions = partitions, .find_ties = std::ranges::any_of(window.calls, looks_at_peers)};
+        .rows = rows_, .partitions = partitions, .find_ties = std::ranges::any_of(calls, looks_at_peers)};
     for (const SortKey& key : window.order_by) {
       const ArrayPtr values = TRY(hold_values({&key.value, 1}, batches_, of_keys));
       request.keys.push_back(TRY(SortColumn::of(values, key.descending, key.nulls_first)));
@@ -111,7 +187,7 @@ SourcePtr append_window(SourcePtr input, Window window, QueryContext& context) {
   return deferred(
       schema, [schema, input = std::move(input), window = std::move(window), &context]() mutable -> Result<SourcePtr> {
         const auto rows = std::make_shared<WindowedRows>(schema, context);
-        const size_t morsels = TRY(rows->read(*std::exchange(input, nullptr)));
+        const size_t morsels = TRY(rows->read(*std::exchange(input, nullptr), window));
         if (morsels == 0) return source_of(schema, {});
         TRY(rows->add(window));
         return generated(schema, morsels, [rows](size_t index) { return rows->morsel(index); });
