@@ -391,6 +391,7 @@ def test_windows(large, table, partition, order):
     )
 
 
+@pytest.mark.sizes
 @pytest.mark.parametrize(
     ("sources", "megabytes"),
     [("orders o JOIN prices p", "16"), ("orders o LEFT JOIN prices p", "16"), ("prices p JOIN orders o", "256")],
