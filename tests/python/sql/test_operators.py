@@ -438,6 +438,17 @@ def test_the_first_partners_keep_their_order(partition, residual):
     assert rows(db, query) == expected
 
 
+def test_the_first_partners_bring_no_error_from_behind_a_limit():
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"id": list(range(600)), "one": [1] * 600, "rest": [600 - id - 1 for id in range(600)]})
+    numbered = "SELECT a.id, a.rest, ROW_NUMBER() OVER (PARTITION BY a.id ORDER BY b.id) AS place FROM t a JOIN t b"
+    query = f"SELECT id FROM ({numbered} ON a.one = b.one) q WHERE place = 1 AND 600 / q.rest > 0"
+    assert rows(db, f"{query} LIMIT 2") == [(0,), (1,)]
+    with pytest.raises(RuntimeError, match="Divide by zero"):
+        db.execute(query)
+
+
 def test_set_operations(large, table):
     right = {(row.word, row.few) for row in table[100_000:]}
     expected = [key for key in dict.fromkeys((row.word, row.few) for row in table) if key not in right]

@@ -354,7 +354,8 @@ class WithWindow final : public Appending {
         tests.push_back(to_scan_predicate(condition));
       }
     }
-    if (tests.empty()) return std::nullopt;
+    // With fewer rows between, such a condition would also see rows that lie behind the end of a LIMIT.
+    if (tests.empty() || (may_have_failed && request.row_bound)) return std::nullopt;
 
     const ScanPredicate test = ScanPredicate::all_of(std::move(tests));
     std::optional<Window> bounded;
