@@ -161,7 +161,10 @@ Methods scheduler_functions() {
                                 "Returns a tuple of (success: bool, error_message: str)"),
       method<execute_scheduled_batch>("execute_scheduled_batch(sqls, table_path, root_dir=None, temp_dir=None)",
                                       "Execute multiple queries in parallel through the scheduler\n"
-                                      "Returns list of (success: bool, error_message: str)"),
+                                      "Returns list of (success: bool, error_message: str)\n"
+                                      "\n"
+                                      "With more queries than the queue takes it raises RuntimeError, but runs those\n"
+                                      "before: who repeats the whole batch stores their rows twice."),
       method<submit_scheduled>("submit_scheduled(sql, table_path, root_dir=None, temp_dir=None)"),
   };
 }
