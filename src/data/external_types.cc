@@ -2,6 +2,9 @@
 
 #include <arrow/compute/api.h>
 
+#include <cfloat>
+#include <charconv>
+
 #include "base/calendar.h"
 #include "base/numbers.h"
 #include "base/unicode.h"
@@ -96,25 +99,55 @@ Result<ArrayPtr> as_vectors(const arrow::FixedSizeListArray& lists) {
   return encode_vectors(VectorCodec::Float32, dimension, rows, values_of<float>(*floats), validity_buffer(lists));
 }
 
-bool is_list_of_floats(const arrow::DataType& type) {
-  return (type.id() == Id::LIST || type.id() == Id::LARGE_LIST) &&
-         static_cast<const arrow::BaseListType&>(type).value_type()->id() == Id::FLOAT;
+bool is_list_of_numbers(const arrow::DataType& type) {
+  if (type.id() != Id::LIST && type.id() != Id::LARGE_LIST) return false;
+  const Id::type item = static_cast<const arrow::BaseListType&>(type).value_type()->id();
+  return arrow::is_integer(item) || arrow::is_floating(item);
 }
 
-// A list that has a NULL, or what JSON can't write, is no vector.
+// The float that the text of `number` reads as, with NaN for null. Of numbers, only one half-way between two floats can
+// differ from a cast.
+float as_single(double number) {
+  if (!std::isfinite(number)) return NAN;
+  auto single = static_cast<float>(number);
+  const double opposite = 2 * number - single;
+  if (single == number || opposite != static_cast<float>(opposite)) return single;
+  const std::string text = float_text(number);
+  std::from_chars(text.data(), text.data() + text.size(), single);
+  return single;
+}
+
+// The items of lists as 32-bit floats, with NaN for NULL.
+Result<ArrayPtr> as_singles(const ArrayPtr& numbers) {
+  ArrayPtr singles;
+  if (numbers->type_id() == Id::DOUBLE) {
+    Vector<float> floats(numbers->length());
+    std::ranges::transform(values_of<double>(*numbers), floats.begin(), as_single);
+    singles = make_array(arrow::float32(), std::move(floats), validity_buffer(*numbers));
+  } else {
+    singles = TRY(arrow::compute::Cast(*numbers, arrow::float32(), arrow::compute::CastOptions::Unsafe()));
+  }
+  if (singles->null_count() == 0) return singles;
+  return TRY(arrow::compute::CallFunction("coalesce", {singles, arrow::MakeScalar(NAN)})).make_array();
+}
+
+// A list that is empty, or has a NULL or what JSON can't write, is no vector. A column refuses it, and names the row;
+// else it is NULL.
 template <class Lists>
-Result<ArrayPtr> packed_floats(const Lists& lists) {
-  const auto& values = static_cast<const arrow::FloatArray&>(*lists.values());
+Result<ArrayPtr> packed_floats(const Lists& lists, bool for_column) {
+  const ArrayPtr singles = TRY(as_singles(lists.values()));
+  const auto& values = static_cast<const arrow::FloatArray&>(*singles);
   const int64_t rows = lists.length(), first = lists.value_offset(0), count = lists.value_offset(rows) - first;
   if (count > INT32_MAX / 4) return unsupported("lists of so many floats are not supported");
+  // A double beyond the range of floats has become infinite, as if read from its text.
+  const float most = lists.value_type()->id() == Id::DOUBLE ? INFINITY : FLT_MAX;
   Vector<int32_t> offsets(rows + 1);
   Bitmap valid = Bitmap::validity_of(lists);
   for (int64_t row = 0; row < rows; ++row) {
     const int64_t begin = lists.value_offset(row), end = lists.value_offset(row + 1);
-    bool is_sound = true;
-    for (int64_t at = begin; at < end; ++at) is_sound &= std::isfinite(values.Value(at));
-    for (int64_t at = begin; values.null_count() > 0 && at < end; ++at) is_sound &= values.IsValid(at);
-    if (!is_sound) valid.clear(row);
+    bool is_sound = begin < end;
+    for (int64_t at = begin; at < end; ++at) is_sound &= std::abs(values.Value(at)) <= most;
+    if (!is_sound && !for_column) valid.clear(row);
     offsets[row + 1] = static_cast<int32_t>(4 * (end - first));
   }
   const BufferPtr bytes = arrow::SliceBuffer(values.values(), 4 * (values.offset() + first), 4 * count);
@@ -289,8 +322,10 @@ const TypePtr& packed_list_type() {
 TypePtr native_type(const TypePtr& external, const TypePtr& wanted) {
   const Id::type id = external->id();
   if (is_uuid(*external) && !(wanted && wanted->id() == Id::BINARY)) return arrow::utf8();
-  if (id == Id::EXTENSION) return native_type(static_cast<const arrow::ExtensionType&>(*external).storage_type());
-  if (id == Id::DICTIONARY) return native_type(static_cast<const arrow::DictionaryType&>(*external).value_type());
+  if (id == Id::EXTENSION)
+    return native_type(static_cast<const arrow::ExtensionType&>(*external).storage_type(), wanted);
+  if (id == Id::DICTIONARY)
+    return native_type(static_cast<const arrow::DictionaryType&>(*external).value_type(), wanted);
   if (id == Id::BOOL) return arrow::boolean();
   if (arrow::is_integer(id)) return arrow::int64();
   if (arrow::is_floating(id)) return arrow::float64();
@@ -309,7 +344,8 @@ TypePtr native_type(const TypePtr& external, const TypePtr& wanted) {
       return std::make_shared<VectorType>(VectorCodec::Float32, lists.list_size());
     }
   }
-  if (wanted == packed_list_type() && is_list_of_floats(*external)) return arrow::binary();
+  const bool wants_vectors = wanted && (wanted == packed_list_type() || as_vector_type(*wanted));
+  if (wants_vectors && is_list_of_numbers(*external)) return arrow::binary();
   return arrow::utf8();
 }
 
@@ -329,9 +365,10 @@ Result<ArrayPtr> to_native(const ArrayPtr& external, const TypePtr& wanted) {
   if (id == Id::TIMESTAMP) return timestamps(array);
   if (id == Id::DURATION) return durations(*array);
   if (as_vector_type(*type)) return as_vectors(static_cast<const arrow::FixedSizeListArray&>(*array));
-  if (type->id() == Id::BINARY && id == Id::LIST) return packed_floats(static_cast<const arrow::ListArray&>(*array));
-  if (type->id() == Id::BINARY && id == Id::LARGE_LIST) {
-    return packed_floats(static_cast<const arrow::LargeListArray&>(*array));
+  if (type->id() == Id::BINARY && arrow::is_list(id)) {
+    const bool for_column = wanted != packed_list_type();
+    return id == Id::LIST ? packed_floats(static_cast<const arrow::ListArray&>(*array), for_column)
+                          : packed_floats(static_cast<const arrow::LargeListArray&>(*array), for_column);
   }
   if (arrow::is_nested(id)) return written_texts(*array, TRY(json_writer(array)));
   if (arrow::is_decimal(id)) {

@@ -568,9 +568,24 @@ def test_extremes_and_pages_of_parquet_that_its_footer_may_answer(db):
             assert rows(db, page) == whole[offset : offset + limit], page
 
 
+@pytest.mark.parametrize("numbers", [pa.float32(), pa.float64(), pa.int8()], ids=str)
+@pytest.mark.parametrize("list_of", [pa.list_, pa.large_list])
+def test_a_vector_column_takes_the_lists_of_a_parquet_file(list_of, numbers, db):
+    db.execute("CREATE TABLE t (v FLOAT32_VECTOR)")
+    vectors = [[1, 2], None, [-3, 4]]
+    for last, refusal in ([1, None], "finite .row 4"), ([], "non-empty .* .row 4"), ([1], "expected 2, got 1 at row 4"):
+        pq.write_table(pa.table({"v": pa.array([*vectors, last], list_of(numbers))}), "x.parquet")
+        with pytest.raises(RuntimeError, match=refusal):
+            db.execute("COPY t FROM 'x.parquet'")
+    db.execute("INSERT INTO t SELECT v FROM 'x.parquet' LIMIT 3")
+    assert rows(db, "SELECT v FROM t") == [(vector,) for vector in vectors]
+
+
 def test_distances_to_parquet_lists_are_those_to_their_text(db):
     nan = float("nan")
-    lists = [[1.0, 2.5], None, [], [0.1, -0.0], [1.0], [None, 1.0], [nan, 1.0], [3e38, 1e-40], [0.3, 0.2]]
+    lists = [[1.0, 2.5], None, [0.1, -0.0], [1.0], [None, 1.0], [], [nan, 1.0], [3e38, 1e-40], [0.3, 0.2]]
+    # Half-way between two 32-bit floats, and beyond all. Now the empty list is in the middle, and meets itself.
+    lists += [[1 + 2**-24, 9.0], [1e39, 1.0]]
     for width in [pa.list_(pa.float32()), pa.large_list(pa.float32()), pa.list_(pa.float64())]:
         table = pa.table({"n": range(len(lists)), "v": pa.array(lists, width), "w": pa.array(lists[::-1], width)})
         pq.write_table(table, "x.parquet", row_group_size=5)
