@@ -21,6 +21,9 @@ constexpr std::string_view kEmptyTime =
     "single time that is missing is NULL";
 constexpr std::string_view kIntegerAboveText =
     "name the columns, and write CAST(note AS TEXT) AS note for that of integers, as a CSV column without any value is";
+constexpr std::string_view kCombined =
+    "in a view, write SELECT * FROM (SELECT ... UNION SELECT ...) q, also for EXCEPT and INTERSECT; in a query, "
+    "ORDER BY and LIMIT stand at the end";
 
 // The first that fits counts. Every refusal that docs/sql.md lists must find one here.
 constexpr Hint kHints[] = {
@@ -205,14 +208,21 @@ constexpr Hint kHints[] = {
     {"(NEAR: PIVOT ", "write SUM(CASE WHEN kind = 'a' THEN n END) AS a for each value"},
     {"(NEAR: SUMMARIZE ", "write SELECT COUNT(n), MIN(n), MAX(n), AVG(n) FROM t"},
     {"(NEAR: (SELECT ", "write the queries of a UNION without parentheses"},
+    {"EXPECTED SELECT AFTER AS %WITH%RECURSIVE",
+     "a view can't hold a recursive query: write CREATE TABLE v AS WITH RECURSIVE ..., which keeps its present rows"},
+    {"EXPECTED SELECT AFTER AS %WITH ",
+     "a view begins with SELECT: in place of WITH a AS (SELECT ...), write FROM (SELECT ...) a, or first CREATE VIEW a "
+     "AS SELECT ..."},
+    {"EXPECTED SELECT AFTER %WITH ", "WITH stands before the whole query: WITH a AS (SELECT ...) SELECT ..."},
     {"SELECT AFTER SET OPERATION", "write the queries of a UNION without parentheses"},
     {"CANNOT COMBINE INT64 AND UTF8", kIntegerAboveText},
     {"CANNOT COMBINE UTF8 AND INT64", kIntegerAboveText},
     {" RANGE(", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
     {"GENERATE_SERIES", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
     {"FROM (VALUES", "write FROM (SELECT 1 AS i UNION ALL SELECT 2) v"},
-    {" STATEMENT (NEAR: % UNION ",
-     "in a view, write SELECT * FROM (SELECT ... UNION SELECT ...) q; in a query, ORDER BY and LIMIT stand at the end"},
+    {" STATEMENT (NEAR: % UNION ", kCombined},
+    {" STATEMENT (NEAR: % EXCEPT ", kCombined},
+    {" STATEMENT (NEAR: % INTERSECT ", kCombined},
     {"^FTS IS DISABLED",
      "write CREATE FTS INDEX ON t (title, body), or ALTER FTS INDEX ON t ENABLE if it has been disabled"},
     {" MATCH() REQUIRES", "write only the words, as in MATCH('fox'): each column of the index is searched"},
@@ -306,6 +316,10 @@ constexpr Hint kHints[] = {
     {"(NEAR: DROP INDEX ", "write DROP INDEX name ON t"},
     {"CREATE OR REPLACE VIEW", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE VIEW IF ", "write CREATE VIEW, which replaces a view of that name"},
+    {"DROP VIEW IF ", "write DROP VIEW v, which is no error where there is none"},
+    {"EXPECTED AS, GOT LPAREN",
+     "a view's columns are named in its query: CREATE VIEW v AS SELECT id AS a, n AS b FROM t; elsewhere AS belongs "
+     "here, as in LATERAL VIEW EXPLODE(...) e AS item"},
     {"CREATE OR REPLACE T",
      "write INSERT OVERWRITE t SELECT ..., or, if the rows of t may be lost, DROP TABLE IF EXISTS t; CREATE TABLE t "
      "..."},
@@ -313,6 +327,9 @@ constexpr Hint kHints[] = {
      "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT * FROM old_name; DROP TABLE old_name; "
      "COMMIT, and create its indexes anew"},
     {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT, and name c in later INSERTs"},
+    {"EXPECTED IDENTIFIER (NEAR: % COLUMN IF %EXISTS ",
+     "leave out IF EXISTS or IF NOT EXISTS: the statement then fails where there is nothing to do; DESCRIBE t names "
+     "the columns"},
     {"EXPECTED ADD, DROP, OR RENAME",
      "for another type, rename the column to old, add it anew, write INSERT OVERWRITE t SELECT * REPLACE (COALESCE(n, "
      "CAST(old AS DOUBLE)) AS n) FROM t, and drop old, whose indexes go with it; constraints, NOT NULL and DEFAULT "

@@ -201,6 +201,10 @@ def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
         ("INSERT INTO t SELECT * FROM t ON CONFLICT (id) DO NOTHING", "to keep the rows that are there"),
         ("INSERT INTO t VALUES (1) ON CONFLICT (id) DO UPDATE SET version = EXCLUDED.version WHERE id", "DO NOTHING"),
         ("CREATE VIEW v AS SELECT id FROM t UNION SELECT 1", "FROM (SELECT ... UNION SELECT ...) q"),
+        ("CREATE VIEW v AS SELECT id FROM t EXCEPT SELECT 1", "also for EXCEPT"),
+        ("CREATE VIEW v AS\nWITH a AS (SELECT 1 AS b) SELECT b FROM a", "write FROM (SELECT ...) a"),
+        ("SELECT b FROM (WITH a AS (SELECT 1 AS b) SELECT b FROM a) q", "before the whole query"),
+        ("ALTER TABLE t ADD COLUMN IF NOT EXISTS c INT", "leave out IF"),
         ("SELECT 1 / 0", "NULLIF(b, 0)"),
         ("SELECT s ->> 'a' FROM t", "GET_JSON_OBJECT"),
         ("UPDATE t SET seen = CURRENT_TIMESTAMP", "as a text"),
@@ -258,6 +262,15 @@ def test_hints(refused, advice, db, tmp_path, monkeypatch):
         ),
         ("SELECT id FROM 'f.csv' WHERE {} = 'late'", "note", "CAST(note AS TEXT)", []),
         ("SELECT {} FROM 'f.csv' UNION SELECT 'late'", "note", "CAST(note AS TEXT) AS note", [None, "late"]),
+        ("{}; CREATE VIEW w AS SELECT id FROM t; SELECT id FROM w", "DROP VIEW IF EXISTS w", "DROP VIEW v", [1, 2]),
+        ("CREATE VIEW w {} FROM t; SELECT a FROM w", "(a) AS SELECT id", "AS SELECT id AS a", [1, 2]),
+        (
+            "CREATE {} AS WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 3) SELECT i FROM g; "
+            "SELECT i FROM v",
+            "VIEW v",
+            "TABLE v",
+            [1, 2, 3],
+        ),
         (
             "{}; UPDATE t SET v = [1, 2, 3]; SELECT MAX(VECTOR_DIM(v)) FROM t",
             "UPDATE t SET v = NULL",
