@@ -147,7 +147,7 @@ constexpr Hint kHints[] = {
     {"FUNCTION: MAX_BY", "write SELECT s FROM t ORDER BY x DESC NULLS LAST LIMIT 1"},
     {"(NEAR: SELECT FIRST(", "write SELECT s FROM t ORDER BY at LIMIT 1"},
     {"(NEAR: SELECT LAST(", "write SELECT s FROM t ORDER BY at DESC NULLS LAST LIMIT 1"},
-    {"FUNCTION: MODE", "write SELECT s FROM t GROUP BY s ORDER BY COUNT(*) DESC LIMIT 1"},
+    {"FUNCTION: MODE", "write SELECT s FROM t GROUP BY s ORDER BY COUNT(s) DESC LIMIT 1"},
     {"FUNCTION: ARRAY_AGG", "write COLLECT_LIST(s)"},
     {"FUNCTION: LIST$", "write COLLECT_LIST(s)"},
     {"FUNCTION: COUNT_IF", "write COUNT(IF(condition, 1, NULL))"},
