@@ -1,8 +1,10 @@
 """What the SQL case files cannot show of queries: sessions, limits, files and other processes."""
 
+import os
 import random
 import re
 import resource
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
@@ -346,6 +348,21 @@ def test_processes_create_views_at_once(db, tmp_path):
         finish(process)
     for prefix, count in (("a", 40), ("b", 40), ("k", 30)):
         assert [scalar(db, f"SELECT n FROM {prefix}{n}") for n in range(count)] == list(range(count))
+
+
+@pytest.mark.skipif(SANITIZED, reason="measures time")
+def test_views_are_not_parsed_again_while_their_file_is_new(db, tmp_path):
+    db.execute(";".join(f"CREATE VIEW v{n} AS SELECT {' + '.join('1' * 50)} AS n" for n in range(100)))
+
+    def cost(modified):
+        start = time.process_time()
+        for _ in range(300):
+            os.utime(tmp_path / ".corv_views.json", modified)
+            db.execute("SELECT n FROM v1")
+        return time.process_time() - start
+
+    cost((1, 1))
+    assert cost(None) < 5 * cost((1, 1))
 
 
 def test_a_damaged_views_file_is_named_and_left_alone(db, tmp_path):

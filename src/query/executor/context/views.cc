@@ -18,6 +18,7 @@ using Views = std::shared_ptr<const ViewMap>;  // null for none
 struct ViewCatalog {
   ForkSafeMutex mutex;
   Views views;
+  BufferPtr text;                  // of the file, from which they were parsed
   std::optional<FileStamp> stamp;  // once it is sure to change with the file
 };
 
@@ -25,10 +26,8 @@ std::shared_ptr<ViewCatalog> catalog_of(const Path& directory) {
   return database_state(directory)->slot<ViewCatalog>();
 }
 
-Result<Views> read_views(const File& file) {
-  const BufferPtr bytes = TRY(file.read_from(0));
-  ViewMap stored =
-      TRY(prefixed(read_view_catalog(std::string_view(*bytes)), "views file ", file.path(), " is damaged: "));
+Result<Views> parse_views(std::string_view text, const Path& path) {
+  ViewMap stored = TRY(prefixed(read_view_catalog(text), "views file ", path, " is damaged: "));
   ViewMap views;
   for (auto& [name, body] : stored) views.insert_or_assign(unicode_lower(name), std::move(body));
   return std::make_shared<const ViewMap>(std::move(views));
@@ -54,10 +53,18 @@ Result<Views> load_views(const Path& directory) {
   std::optional<File> file = TRY(File::open_if_present(path, OpenMode::Read));
   if (!file) return nullptr;
   const FileStamp stamp = TRY(file->stamp());
-  Views views = TRY(read_views(*file));
-  const std::lock_guard lock(catalog->mutex);
+  const BufferPtr text = TRY(file->read_from(0));
+  std::unique_lock lock(catalog->mutex);
+  // The stamp of a new file is not final yet, so every statement reads it. Parsing it would cost many times as much.
+  if (!catalog->text || !catalog->text->Equals(*text)) {
+    lock.unlock();  // a fork would wait for the parser
+    Views views = TRY(parse_views(std::string_view(*text), path));
+    lock.lock();
+    catalog->views = std::move(views);
+    catalog->text = text;
+  }
   catalog->stamp = is_stamp_final(stamp, now) ? std::optional(stamp) : std::nullopt;
-  return catalog->views = std::move(views);
+  return catalog->views;
 }
 
 // Puts the bodies of views in place of their names.
