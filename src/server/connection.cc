@@ -409,13 +409,24 @@ Status Connection::bind(MessageBody body) {
   const std::string_view name = TRY(body.text());
   Portal portal{.prepared = TRY(find_prepared(name)), .memory = MemoryReservation(held_)};
   const PreparedStatement& prepared = *portal.prepared;
-  const std::vector<WireType>& declared = prepared.statement.types;
   if (!portal_name.empty()) {
     // A portal can be all that still has a statement without a name.
     portal.size = body.remaining() + (name.empty() ? prepared.size() : 0);
     TRY(hold(portal.memory, portal.size));
   }
+  portal.bound = bind_values(body, name, portal);
+  // pg8000 binds before it hears that Describe has failed. An error now would make the server skip the Query that comes
+  // next, for whose answer the client would wait for ever.
+  if (!prepared.is_refused) TRY(portal.bound);
+  portals_.erase(portal_name);
+  portals_.emplace(portal_name, std::move(portal));
+  MessageWriter(stream_.out(), '2');
+  return {};
+}
 
+Status Connection::bind_values(MessageBody body, std::string_view name, Portal& portal) {
+  const PreparedStatement& prepared = *portal.prepared;
+  const std::vector<WireType>& declared = prepared.statement.types;
   const std::vector<WireFormat> formats = TRY(read_formats(body));
   const size_t count = TRY(body.count(sizeof(int32_t)));
   if (count != declared.size()) {
@@ -434,9 +445,6 @@ Status Connection::bind(MessageBody body) {
         size < 0 ? typed_null(type) : TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), type, i + 1)));
   }
   portal.formats = TRY(read_formats(body));
-  portals_.erase(portal_name);
-  portals_.emplace(portal_name, std::move(portal));
-  MessageWriter(stream_.out(), '2');
   return {};
 }
 
@@ -449,6 +457,7 @@ Result<std::shared_ptr<Connection::PreparedStatement>> Connection::find_prepared
 Result<Connection::Portal*> Connection::find_portal(std::string_view name) {
   const auto found = portals_.find(name);
   if (found == portals_.end()) return refuse(SqlState::UnknownPortal, "portal \"", name, "\" does not exist");
+  TRY(found->second.bound);
   return &found->second;
 }
 
@@ -469,7 +478,9 @@ Status Connection::describe(MessageBody body) {
   PreparedStatement& prepared = *TRY(find_prepared(name));
   // Its values will come in the types that the client is told.
   prepared.statement.types = typed_by_places(prepared.statement, session_.engine());
+  prepared.is_refused = true;
   TRY(describe(prepared));
+  prepared.is_refused = false;
   prepared.is_described = true;
   {
     MessageWriter message(stream_.out(), 't');

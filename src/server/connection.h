@@ -32,6 +32,7 @@ class Connection {
     std::string sql;
     ClientStatement statement = {};           // without tokens for an empty text
     bool is_described = false;                // the client has been told of the types of its parameters
+    bool is_refused = false;                  // by the last Describe
     std::optional<WireColumns> columns = {};  // that the client knows of
     MemoryReservation memory;                 // of a named one, charged to `held_`
 
@@ -48,6 +49,7 @@ class Connection {
     std::shared_ptr<PreparedStatement> prepared;
     std::vector<Value> parameters;
     std::vector<WireFormat> formats;      // none, one for all columns, or one for each
+    Status bound = {};                    // an error is told to whoever uses the portal
     std::optional<Answer> answer;         // once it has run
     bool is_described_by_answer = false;  // by the Execute that comes next
     uint64_t size = 0;                    // without its rows
@@ -66,6 +68,8 @@ class Connection {
   Status run_query(MessageBody body);
   Status parse(MessageBody body);
   Status bind(MessageBody body);
+  // Reads the rest of the message: the values, and the formats of the columns.
+  Status bind_values(MessageBody body, std::string_view name, Portal& portal);
   Status describe(MessageBody body);
   Status execute(MessageBody body);
   Status close(MessageBody body);

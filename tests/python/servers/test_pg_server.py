@@ -162,6 +162,14 @@ def test_protocol(tmp_path):
         client.sendall(execute + message(b"S"))
         assert read_messages(client)[:2] == [(b"D", b"\0\x01\0\0\0\x011"), (b"C", b"SELECT 1\0")]
 
+        # pg8000 binds before it hears that Describe has failed, and may send a Query next.
+        client.sendall(message(b"P", b"\0SELECT x FROM t WHERE i = $1\0\0\0") + message(b"D", b"S\0") + message(b"S"))
+        assert [kind for kind, _ in read_messages(client)] == [b"1", b"E", b"Z"]
+        for values in (b"\0\x01\0\0\0\x01x", b"\0\0"):  # no integer, and none at all
+            bind = message(b"B", b"\0\0\0\0" + values + b"\0\0")
+            client.sendall(bind + message(b"Q", b"SELECT 1\0") + bind + execute + message(b"S"))
+            assert b"".join(kind for kind, _ in read_messages(client, times=2)) == b"2TDCZ2EZ"
+
         client.sendall(message(b"E", b"no portal\0\0\0\0\0"))  # an error is told at once
         assert read_messages(client, b"E")
 
