@@ -8,16 +8,6 @@
 namespace corvane {
 namespace {
 
-enum class CommitOutcome : uint8_t { NotCommitted, Unknown };
-
-Failure commit_error(uint64_t transaction, CommitOutcome outcome, const Error& cause) {
-  const bool unknown = outcome == CommitOutcome::Unknown;
-  return fail(cause.kind, "commit_outcome=", unknown ? "unknown" : "not_committed", " txn_id=", transaction, ": ",
-              cause.message, "; ",
-              unknown ? "do not replay DML; reopen and reconcile the transaction outcome"
-                      : "retry requires a new transaction and resolving the cause");
-}
-
 // `other` is 0 for a writer that was no transaction of this process.
 Failure conflict_error(RowId id, const Path& table, uint64_t other) {
   return fail(ErrorKind::WouldBlock, "Write-write conflict: row ", id, " in table '", table_name_of_path(table),
@@ -75,6 +65,14 @@ Status check_new_ids(const RowIds& ids, const TableSnapshot& present) {
 }
 
 }  // namespace
+
+Failure commit_error(uint64_t transaction, const CommitFailure& failure) {
+  const auto& [cause, may_have_happened] = failure;
+  return fail(cause.kind, "commit_outcome=", may_have_happened ? "unknown" : "not_committed", " txn_id=", transaction,
+              ": ", cause.message, "; ",
+              may_have_happened ? "do not replay DML; reopen and reconcile the transaction outcome"
+                                : "retry requires a new transaction and resolving the cause");
+}
 
 Status Transaction::check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present,
                                     ColumnRename rename) {
@@ -247,7 +245,7 @@ Result<TableLocks> Transaction::store(DurabilityLevel durability, CommitCheck ch
   has_begun_commit_ = true;
   if (!locks) {
     end();
-    return commit_error(id_, CommitOutcome::Unknown, locks.error().error);
+    return commit_error(id_, locks.error());
   }
   reveal(*locks);
   stored_ = steps_.size();
@@ -274,8 +272,7 @@ Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck che
   // Only another COMMIT, here or in the process before a fork, can have applied one that has ended.
   const auto too_late = [&] {
     const bool may_have_happened = has_begun_commit_ || process_ != process_number();
-    return commit_error(id_, may_have_happened ? CommitOutcome::Unknown : CommitOutcome::NotCommitted,
-                        not_open().error());
+    return commit_error(id_, {not_open().error(), may_have_happened});
   };
   if (has_ended()) return too_late();
   const Turn turn(*this);
@@ -288,8 +285,7 @@ Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck che
   end();
   if (written) return count;
   const auto& [cause, may_have_happened] = written.error();
-  const bool is_unknown = may_have_happened || has_stored;
-  return commit_error(id_, is_unknown ? CommitOutcome::Unknown : CommitOutcome::NotCommitted, explained(cause, {}));
+  return commit_error(id_, {explained(cause, {}), may_have_happened || has_stored});
 }
 
 }  // namespace corvane

@@ -26,6 +26,9 @@ struct CommittedRows {
 
 class TableLocks;
 
+// The error of a write to several tables that has failed. Programs read in it whether that may have happened.
+Failure commit_error(uint64_t transaction, const CommitFailure& failure);
+
 // It rolls back when it is destroyed. But for `view`, only the holder of its turn may use it.
 class Transaction {
  public:

@@ -43,6 +43,10 @@ struct TableWrite {
 using CommitCheck = FunctionRef<Status(std::span<TableWrite>)>;
 
 struct CommitFailure {
+  // Also by `TRY`, for what fails before the write.
+  CommitFailure(Error error, bool may_have_happened = false)
+      : error(std::move(error)), may_have_happened(may_have_happened) {}
+
   Error error;
   bool may_have_happened;  // else no table has changed, and none will
 };

@@ -109,6 +109,15 @@ def test_a_commit_is_whole(scenario, check, durability, quick_path):
     check(scenario, quick_path, durability)
 
 
+def test_rows_that_move_to_a_new_table_are_in_one_of_both(quick_path):
+    move = "FROM t INSERT OVERWRITE new SELECT k WHERE k = 1 INSERT OVERWRITE t SELECT k WHERE k > 1"
+
+    def filled(db):  # the new table may stay behind without rows
+        return {name: table for name, table in contents(db).items() if table[1]}
+
+    check_failures(Scenario("a new table", set_up("t"), [sql(move)], observe=filled), quick_path, "fast")
+
+
 @pytest.mark.parametrize("check", [check_kills, check_failures])
 @pytest.mark.parametrize(
     "move",

@@ -94,8 +94,8 @@ Result<uint64_t> create_target(const Replacement& replacement, const Batches& ro
 }
 
 // Tables that are missing are created empty, and named in `created`.
-Result<uint64_t> replace_all(std::span<const Replacement> replacements, std::vector<Path>& created,
-                             Execution& execution) {
+std::expected<uint64_t, CommitFailure> replace_all(std::span<const Replacement> replacements,
+                                                   std::vector<Path>& created, Execution& execution) {
   std::vector<WriteTarget> targets;
   for (const Replacement& replacement : replacements) {
     const Path path = TRY(resolve_table_path(replacement.statement->table, *execution.state));
@@ -137,13 +137,18 @@ Result<QueryOutput> overwrite(std::span<const statement::InsertOverwrite* const>
   std::vector<Replacement> replacements;
   for (const statement::InsertOverwrite* insert : inserts) replacements.push_back(TRY(run_source(*insert, execution)));
   std::vector<Path> created;
-  const Result<uint64_t> count = replace_all(replacements, created, execution);
+  const std::expected<uint64_t, CommitFailure> count = replace_all(replacements, created, execution);
   if (count) return QueryOutput::affected(*count);
+  const auto& [error, may_have_happened] = count.error();
+  if (may_have_happened) {
+    execution.statement.may_run_again = false;  // the new tables may yet get their rows, by a replay
+    return Failure(error);
+  }
   for (const Path& path : created) {
     std::ignore = drop_table(path, execution.state->durability);
     if (execution.state->transaction) execution.state->transaction->table_cleared(path);
   }
-  return Failure(count.error());
+  return Failure(error);
 }
 
 }  // namespace

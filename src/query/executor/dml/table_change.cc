@@ -41,7 +41,7 @@ Result<uint64_t> collect_changes(std::span<const WriteTarget> targets, MakeChang
   return count;
 }
 
-Result<uint64_t> write_at_once(std::span<const WriteTarget> targets, MakeChanges make) {
+std::expected<uint64_t, CommitFailure> write_at_once(std::span<const WriteTarget> targets, MakeChanges make) {
   std::vector<TablePtr> tables;
   for (const WriteTarget& target : targets) tables.push_back(target.table);
   TableLocks locks = TRY(TableLocks::take(tables, targets[0].durability));
@@ -61,9 +61,11 @@ Result<uint64_t> write_at_once(std::span<const WriteTarget> targets, MakeChanges
     if (rows_of(changes) > 0) writes.push_back({&locks.scope(table), std::move(changes)});
   }
   if (writes.empty()) return count;
-  const auto written = write_together(writes, TxnManager::instance().next_id(), &ConstraintSet::check_together);
-  if (!written) return Failure(written.error().error);
-  return count;
+  const uint64_t id = TxnManager::instance().next_id();
+  const auto written = write_together(writes, id, &ConstraintSet::check_together);
+  if (written) return count;
+  if (!written.error().may_have_happened) return std::unexpected(written.error());
+  return std::unexpected(CommitFailure(commit_error(id, written.error()).error(), true));
 }
 
 }  // namespace
@@ -102,7 +104,7 @@ Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   return Written{written.first_id, count};
 }
 
-Result<uint64_t> change_tables(std::span<const WriteTarget> targets, MakeChanges make) {
+std::expected<uint64_t, CommitFailure> change_tables(std::span<const WriteTarget> targets, MakeChanges make) {
   if (targets.empty()) return 0;
   return targets[0].transaction ? collect_changes(targets, make) : write_at_once(targets, make);
 }

@@ -37,7 +37,7 @@ using MakeChange = FunctionRef<Result<TableChange>(const KeyedTable&)>;
 Result<Written> change_table(const WriteTarget& target, MakeChange make);
 
 // Change i is to `targets[i]`, and sees those before it. All happen or none. Answers the count of the last.
-Result<uint64_t> change_tables(std::span<const WriteTarget> targets,
-                               FunctionRef<Result<TableChange>(size_t i, const KeyedTable&)> make);
+std::expected<uint64_t, CommitFailure> change_tables(
+    std::span<const WriteTarget> targets, FunctionRef<Result<TableChange>(size_t i, const KeyedTable&)> make);
 
 }  // namespace corvane
