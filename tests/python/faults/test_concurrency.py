@@ -8,10 +8,11 @@ import os
 import signal
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 from functools import partial
 
 import pytest
-from support import finish, open_database, rows, run_python, scalar, start_python
+from support import arrow, finish, open_database, rows, run_python, scalar, start_python
 from support.engine import testing
 
 WRITERS = """
@@ -236,6 +237,26 @@ def test_two_processes_make_a_table_at_once(quick_path):
         assert rows(db, "SELECT n FROM t ORDER BY n") == [(n,) for n in range(1, 7)], f"stopped before step {step}"
         db.close()
     assert step > 5
+
+
+@pytest.mark.parametrize(
+    "use",
+    ["INSERT INTO new VALUES (2)", "ALTER TABLE new ADD COLUMN m BIGINT", "DROP TABLE new; CREATE TABLE new (m TEXT)"],
+)
+def test_a_failed_statement_drops_no_table_that_another_has_come_to_use(db, tmp_path, use):
+    db.execute("CREATE TABLE a (n BIGINT CHECK (n > 1)); CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    copy = "FROM t INSERT OVERWRITE new SELECT n INSERT OVERWRITE a SELECT n"
+    with ThreadPoolExecutor() as pool, open(tmp_path / "a.corv.lock") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        copied = pool.submit(open_database(tmp_path).execute, copy)
+        while "new" not in db.list_tables():
+            time.sleep(0.001)
+        time.sleep(0.1)
+        db.execute(use)
+        used = arrow(db, "SELECT * FROM new")
+        fcntl.flock(lock, fcntl.LOCK_UN)
+        assert copied.exception()
+    assert arrow(db, "SELECT * FROM new") == used
 
 
 def test_lock_files_that_are_removed_under_a_writer(quick_path):

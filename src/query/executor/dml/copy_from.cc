@@ -87,15 +87,11 @@ Result<uint64_t> load_into_existing(std::string_view name, FileSource source, bo
 Result<uint64_t> create_in_transaction(std::string_view name, BatchSource& rows, Execution& execution) {
   KeptRows kept(execution.context);
   Batches batches = TRY(collect(rows, execution.context, kept));
-  TRY(create_table_from(name, false, source_of(rows.schema(), {}), execution, ColumnType::Binary));
+  const NewTable created = TRY(create_before_rows(name, rows.schema(), execution, ColumnType::Binary));
   const WriteTarget target = TRY(write_target(name, execution));
-  target.transaction->table_created(target.table->path());
   const Result<Written> written =
       insert_stream(target, *source_of(rows.schema(), std::move(batches)), execution.context);
-  if (!written) {
-    std::ignore = drop_table(target.table->path(), target.durability);
-    target.transaction->table_cleared(target.table->path());
-  }
+  if (!written) take_back(created, execution);
   return TRY(written).rows;
 }
 

@@ -3,6 +3,7 @@
 #include "query/executor/context/table_names.h"
 #include "query/executor/dml/new_rows.h"
 #include "storage/engine/database.h"
+#include "txn/transaction.h"
 
 namespace corvane {
 namespace {
@@ -54,6 +55,26 @@ Result<uint64_t> create_table_from(std::string_view name, bool temporary, Source
   const std::optional<uint64_t> count = TRY(create_filled(table, temporary, std::move(source), execution, binaries));
   if (!count) return name_taken(name);
   return *count;
+}
+
+Result<NewTable> create_before_rows(std::string_view name, const SchemaPtr& schema, Execution& execution,
+                                    ColumnType binaries) {
+  TRY(create_table_from(name, false, source_of(schema, {}), execution, binaries));
+  TablePtr table = open_table(TRY(resolve_table_path(name, *execution.state)));
+  if (Transaction* const transaction = execution.state->transaction.get()) transaction->table_created(table->path());
+  const Moment since = table->state().value_or(TableState()).since;
+  return NewTable{std::move(table), since};
+}
+
+void take_back(const NewTable& created, Execution& execution) {
+  const auto& [table, since] = created;
+  const auto check_unchanged = [&]() -> Status {
+    const TableState present = TRY(table->state());
+    if (present.since == since && present.snapshot->row_count() == 0) return {};
+    return already_exists("Another uses the table");
+  };
+  std::ignore = drop_table(table->path(), execution.state->durability, check_unchanged);
+  if (Transaction* const transaction = execution.state->transaction.get()) transaction->table_cleared(table->path());
 }
 
 Result<QueryOutput> run(const statement::CreateTableAs& create, Execution& execution) {

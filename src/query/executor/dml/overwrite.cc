@@ -89,24 +89,18 @@ Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& rep
   return change;
 }
 
-Result<uint64_t> create_target(const Replacement& replacement, const Batches& rows, Execution& execution) {
-  return create_table_from(replacement.statement->table, false, source_of(replacement.schema, rows), execution);
-}
-
-// Tables that are missing are created empty, and named in `created`.
+// A table that is missing gets its rows with the others, and is created first. Then `created` has it.
 std::expected<uint64_t, CommitFailure> replace_all(std::span<const Replacement> replacements,
-                                                   std::vector<Path>& created, Execution& execution) {
+                                                   std::vector<NewTable>& created, Execution& execution) {
   std::vector<WriteTarget> targets;
   for (const Replacement& replacement : replacements) {
-    const Path path = TRY(resolve_table_path(replacement.statement->table, *execution.state));
-    if (!TRY(table_exists(path))) {
+    const std::string& name = replacement.statement->table;
+    if (!TRY(table_exists(TRY(resolve_table_path(name, *execution.state))))) {
       if (replacements.size() == 1 && !execution.state->transaction)
-        return create_target(replacement, replacement.rows, execution);
-      TRY(create_target(replacement, {}, execution));
-      created.push_back(path);
-      if (execution.state->transaction) execution.state->transaction->table_created(path);
+        return TRY(create_table_from(name, false, source_of(replacement.schema, replacement.rows), execution));
+      created.push_back(TRY(create_before_rows(name, replacement.schema, execution)));
     }
-    targets.push_back(TRY(write_target(replacement.statement->table, execution)));
+    targets.push_back(TRY(write_target(name, execution)));
   }
   const auto make = [&](size_t i, const KeyedTable& table) {
     return replace_rows(table, replacements[i], execution.context);
@@ -136,17 +130,14 @@ Result<QueryOutput> overwrite(std::span<const statement::InsertOverwrite* const>
   const std::optional<TableLocks> locks = TRY(lock_if_read(inserts, execution));
   std::vector<Replacement> replacements;
   for (const statement::InsertOverwrite* insert : inserts) replacements.push_back(TRY(run_source(*insert, execution)));
-  std::vector<Path> created;
+  std::vector<NewTable> created;
   const std::expected<uint64_t, CommitFailure> count = replace_all(replacements, created, execution);
   if (count) return QueryOutput::affected(*count);
   const auto& [error, may_have_happened] = count.error();
   if (may_have_happened) {
     execution.statement.may_run_again = false;  // the new tables may yet get their rows, by a replay
-    return Failure(error);
-  }
-  for (const Path& path : created) {
-    std::ignore = drop_table(path, execution.state->durability);
-    if (execution.state->transaction) execution.state->transaction->table_cleared(path);
+  } else {
+    for (const NewTable& table : created) take_back(table, execution);
   }
   return Failure(error);
 }
