@@ -239,6 +239,24 @@ def test_two_processes_make_a_table_at_once(quick_path):
     assert step > 5
 
 
+def test_rows_that_come_while_others_move_to_a_new_table(quick_path):
+    move = "FROM t INSERT OVERWRITE new SELECT n INSERT OVERWRITE t SELECT n WHERE n < 0"
+    for step in itertools.count():
+        place = quick_path / str(step)
+        db = open_database(place)
+        db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+        other = start_and_stop(lambda place=place: open_database(place).execute(move), step)
+        if not os.WIFSTOPPED(os.waitpid(other, os.WUNTRACED)[1]):
+            break
+        insertion = run_beside(db, "CREATE TABLE IF NOT EXISTS new (n BIGINT); INSERT INTO t VALUES (2)")
+        next_stop(other)  # it fails if both create the table at once
+        insertion.join()
+        stored = rows(db, "SELECT n FROM t UNION ALL SELECT n FROM new ORDER BY n")
+        assert stored == [(1,), (2,)], f"stopped before step {step}"
+        db.close()
+    assert step > 5
+
+
 @pytest.mark.parametrize(
     "use",
     ["INSERT INTO new VALUES (2)", "ALTER TABLE new ADD COLUMN m BIGINT", "DROP TABLE new; CREATE TABLE new (m TEXT)"],

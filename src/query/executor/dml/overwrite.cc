@@ -12,6 +12,7 @@ namespace corvane {
 namespace {
 
 using Partition = std::vector<std::pair<std::string, Value>>;
+using Inserts = std::span<const statement::InsertOverwrite* const>;
 
 // The result of the query, with the constants of the partition behind its columns.
 struct Replacement {
@@ -40,6 +41,12 @@ Result<Replacement> run_source(const statement::InsertOverwrite& statement, Exec
     }
   }
   return replacement;
+}
+
+Result<std::vector<Replacement>> run_sources(Inserts inserts, Execution& execution) {
+  std::vector<Replacement> replacements;
+  for (const statement::InsertOverwrite* insert : inserts) replacements.push_back(TRY(run_source(*insert, execution)));
+  return replacements;
 }
 
 // The rows that hold the constants as the table stores them.
@@ -89,30 +96,9 @@ Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& rep
   return change;
 }
 
-// A table that is missing gets its rows with the others, and is created first. Then `created` has it.
-std::expected<uint64_t, CommitFailure> replace_all(std::span<const Replacement> replacements,
-                                                   std::vector<NewTable>& created, Execution& execution) {
-  std::vector<WriteTarget> targets;
-  for (const Replacement& replacement : replacements) {
-    const std::string& name = replacement.statement->table;
-    if (!TRY(table_exists(TRY(resolve_table_path(name, *execution.state))))) {
-      if (replacements.size() == 1 && !execution.state->transaction)
-        return TRY(create_table_from(name, false, source_of(replacement.schema, replacement.rows), execution));
-      created.push_back(TRY(create_before_rows(name, replacement.schema, execution)));
-    }
-    targets.push_back(TRY(write_target(name, execution)));
-  }
-  const auto make = [&](size_t i, const KeyedTable& table) {
-    return replace_rows(table, replacements[i], execution.context);
-  };
-  if (targets.size() != 1) return change_tables(targets, make);
-  return TRY(change_table(targets[0], [&](const KeyedTable& table) { return make(0, table); })).rows;
-}
-
 // Locks the targets if a query reads one of them: rows that came after that would be replaced unseen. Where a table is
 // missing, none is locked, since the lock of the new one would come out of turn.
-Result<std::optional<TableLocks>> lock_if_read(std::span<const statement::InsertOverwrite* const> inserts,
-                                               const Execution& execution) {
+Result<std::optional<TableLocks>> lock_if_read(Inserts inserts, const Execution& execution) {
   if (execution.state->transaction) return std::nullopt;
   std::vector<TablePtr> targets, read;
   for (const statement::InsertOverwrite* insert : inserts) {
@@ -126,12 +112,46 @@ Result<std::optional<TableLocks>> lock_if_read(std::span<const statement::Insert
   return TRY(TableLocks::take(targets, execution.state->durability));
 }
 
-Result<QueryOutput> overwrite(std::span<const statement::InsertOverwrite* const> inserts, Execution& execution) {
+// Whether others have written to one of the locked tables since the queries have read it.
+bool has_changed_since_read(TableLocks& locks, const StatementState& statement) {
+  return std::ranges::any_of(statement.sources, [&](const NamedSource& read) {
+    return read.table && locks.holds(read.table) && locks.before(read.table).snapshot() != read.snapshot;
+  });
+}
+
+// A table that is missing gets its rows with the others, and is created first. Then `created` has it.
+std::expected<uint64_t, CommitFailure> replace_all(Inserts inserts, std::vector<NewTable>& created,
+                                                   Execution& execution) {
   const std::optional<TableLocks> locks = TRY(lock_if_read(inserts, execution));
-  std::vector<Replacement> replacements;
-  for (const statement::InsertOverwrite* insert : inserts) replacements.push_back(TRY(run_source(*insert, execution)));
+  std::vector<Replacement> replacements = TRY(run_sources(inserts, execution));
+  std::vector<WriteTarget> targets;
+  for (const Replacement& replacement : replacements) {
+    const std::string& name = replacement.statement->table;
+    if (!TRY(table_exists(TRY(resolve_table_path(name, *execution.state))))) {
+      if (replacements.size() == 1 && !execution.state->transaction)
+        return TRY(create_table_from(name, false, source_of(replacement.schema, replacement.rows), execution));
+      created.push_back(TRY(create_before_rows(name, replacement.schema, execution)));
+    }
+    targets.push_back(TRY(write_target(name, execution)));
+  }
+  // Where a table was missing at first, all are there to be locked now. What has come since then has to be read too.
+  std::optional<TableLocks> late_locks = locks ? std::nullopt : TRY(lock_if_read(inserts, execution));
+  if (late_locks && has_changed_since_read(*late_locks, execution.statement)) {
+    replacements.clear();
+    execution.statement.sources.clear();
+    execution.statement.moment.emplace();
+    replacements = TRY(run_sources(inserts, execution));
+  }
+  const auto make = [&](size_t i, const KeyedTable& table) {
+    return replace_rows(table, replacements[i], execution.context);
+  };
+  if (targets.size() != 1) return change_tables(targets, make);
+  return TRY(change_table(targets[0], [&](const KeyedTable& table) { return make(0, table); })).rows;
+}
+
+Result<QueryOutput> overwrite(Inserts inserts, Execution& execution) {
   std::vector<NewTable> created;
-  const std::expected<uint64_t, CommitFailure> count = replace_all(replacements, created, execution);
+  const std::expected<uint64_t, CommitFailure> count = replace_all(inserts, created, execution);
   if (count) return QueryOutput::affected(*count);
   const auto& [error, may_have_happened] = count.error();
   if (may_have_happened) {
