@@ -135,6 +135,7 @@ def test_a_name_that_several_processes_use_by_turns_is_one_table_at_a_time(tmp_p
     "replace",
     [
         "INSERT OVERWRITE TABLE t SELECT n FROM t",
+        "WITH rest AS (SELECT n FROM t) INSERT OVERWRITE TABLE t SELECT n FROM rest",
         # Only its last row shows the type of `a`, so the statement runs twice.
         "INSERT OVERWRITE TABLE t SELECT n FROM t WHERE n NOT IN (SELECT a FROM '{}/x.csv')",
         "BEGIN; INSERT INTO moved SELECT n FROM t; TRUNCATE TABLE t; COMMIT",
@@ -240,7 +241,7 @@ def test_two_processes_make_a_table_at_once(quick_path):
 
 
 def test_rows_that_come_while_others_move_to_a_new_table(quick_path):
-    move = "FROM t INSERT OVERWRITE new SELECT n INSERT OVERWRITE t SELECT n WHERE n < 0"
+    move = "WITH o AS (SELECT n FROM t) FROM o INSERT OVERWRITE new SELECT n INSERT OVERWRITE t SELECT n WHERE n < 0"
     for step in itertools.count():
         place = quick_path / str(step)
         db = open_database(place)

@@ -4,6 +4,7 @@
 #include "data/stream/wave_reader.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/context/statement_state.h"
+#include "query/executor/context/table_names.h"
 #include "query/executor/operators/set_operations.h"
 #include "query/executor/plan/rearranged.h"
 #include "query/executor/plan/shared_rows.h"
@@ -24,6 +25,10 @@ class CommonTable {
     const std::lock_guard lock(mutex_);
     if (!result_) result_ = std::move(result);
     return *result_;
+  }
+  void forget_result() {
+    const std::lock_guard lock(mutex_);
+    result_.reset();
   }
 
   // Of rows that no statement has written down.
@@ -343,6 +348,18 @@ Execution with_entry(const statement::Cte& entry, const Execution& execution) {
 void add_common_table(std::string name, BoundQuery source, Execution& execution) {
   execution.common_tables = std::make_shared<CommonTable>(std::move(name), execution.common_tables);
   execution.common_tables->keep(std::move(source));
+}
+
+std::vector<TablePtr> tables_read_by_entries(const Execution& execution) {
+  std::vector<TablePtr> tables;
+  for (const CommonTable* table = execution.common_tables.get(); table; table = table->outer.get()) {
+    std::ranges::copy(tables_read_by(*table->entry.body, *execution.state), std::back_inserter(tables));
+  }
+  return tables;
+}
+
+void forget_rows_of_entries(const Execution& execution) {
+  for (CommonTable* table = execution.common_tables.get(); table; table = table->outer.get()) table->forget_result();
 }
 
 Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const Binding& binding) {

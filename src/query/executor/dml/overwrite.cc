@@ -1,5 +1,6 @@
 // INSERT OVERWRITE, of one table or of several: the old rows go in the same write in which the new ones come.
 #include "data/array_value.h"
+#include "query/executor/bind/cte.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/dml/create_table_as.h"
 #include "query/executor/dml/find_rows.h"
@@ -96,11 +97,11 @@ Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& rep
   return change;
 }
 
-// Locks the targets if a query reads one of them: rows that came after that would be replaced unseen. Where a table is
-// missing, none is locked, since the lock of the new one would come out of turn.
+// Locks the targets if a query reads one of them: rows that came after that would be replaced unseen. Answers nothing
+// where a table is missing, since the lock of the new one would come out of turn.
 Result<std::optional<TableLocks>> lock_if_read(Inserts inserts, const Execution& execution) {
   if (execution.state->transaction) return std::nullopt;
-  std::vector<TablePtr> targets, read;
+  std::vector<TablePtr> targets, read = tables_read_by_entries(execution);
   for (const statement::InsertOverwrite* insert : inserts) {
     const Result<TablePtr> target = resolve_table(insert->table, *execution.state);
     if (!target) return std::nullopt;
@@ -108,7 +109,7 @@ Result<std::optional<TableLocks>> lock_if_read(Inserts inserts, const Execution&
     std::ranges::copy(tables_read_by(*insert->query, *execution.state), std::back_inserter(read));
   }
   const auto is_read = [&](const TablePtr& target) { return std::ranges::count(read, target) > 0; };
-  if (std::ranges::none_of(targets, is_read)) return std::nullopt;
+  if (std::ranges::none_of(targets, is_read)) targets.clear();
   return TRY(TableLocks::take(targets, execution.state->durability));
 }
 
@@ -140,6 +141,7 @@ std::expected<uint64_t, CommitFailure> replace_all(Inserts inserts, std::vector<
     replacements.clear();
     execution.statement.sources.clear();
     execution.statement.moment.emplace();
+    forget_rows_of_entries(execution);
     replacements = TRY(run_sources(inserts, execution));
   }
   const auto make = [&](size_t i, const KeyedTable& table) {
