@@ -69,7 +69,8 @@ Status TableFileLock::map(OpenMode mode, const Path& table) {
   identity_ = TRY(file.stamp());
   if (identity_->size > kCellBytes) return invalid_data("Not a lock file: ", path_);
   // A map keeps its open file alive, and with it a lock. So the lock gets an open file of its own.
-  if (writable) file_ = TRY(File::open(path_, OpenMode::Write));
+  if (writable) file_ = TRY(File::open_if_present(path_, OpenMode::Write));
+  if (writable && !file_) return map(mode, table);  // a DROP has just removed it
   if (writable) life_ = TRY(File::open(life_path(table), OpenMode::Create, table));
   // A page without room on disk would end the process that touches it.
   if (writable) TRY(reserve_cells(file));
