@@ -27,6 +27,16 @@ const TableSchemaRegistry::Record* find_record(const TableSchemaRegistry& regist
   return found == registry.records.end() ? nullptr : &*found;
 }
 
+// Without `schema` the table has no record afterwards. False if it had none before.
+bool replace_record(TableSchemaRegistry& registry, std::string_view name, const std::optional<std::string>& schema) {
+  const auto* record = find_record(registry, sanitized_name(name));
+  if (!record && !schema) return false;
+  auto place = registry.records.end();
+  if (record) place = registry.records.erase(registry.records.begin() + (record - registry.records.data()));
+  if (schema) registry.records.insert(place, {std::string(name), *schema});
+  return true;
+}
+
 bool withdraws(const TableSchemaRegistry& registry, std::string_view stem) {
   const auto withdrawn = [&](const auto& record) { return record.schema.empty() && named(stem)(record.name); };
   return std::ranges::any_of(registry.records, withdrawn);
@@ -227,12 +237,7 @@ Status Catalog::store_name(std::string_view name, Sync sync) {
 
 Status Catalog::store_record(std::string_view name, const std::optional<std::string>& schema, Sync sync) {
   TableSchemaRegistry registry = *TRY(read(schemas_, true));
-  const auto* record = find_record(registry, sanitized_name(name));
-  if (!record && !schema) return {};
-  auto place = registry.records.end();
-  if (record) place = registry.records.erase(registry.records.begin() + (record - registry.records.data()));
-  if (schema) registry.records.insert(place, {std::string(name), *schema});
-  return store(schemas_, std::move(registry), sync);
+  return replace_record(registry, name, schema) ? store(schemas_, std::move(registry), sync) : Status();
 }
 
 Status Catalog::list(std::string_view name, Sync sync) {
@@ -250,10 +255,12 @@ Status Catalog::add(std::string_view name, const std::optional<std::string>& sch
   return store_name(name, sync);
 }
 
-Status Catalog::withdraw(std::string_view stem, Sync sync) {
+Status Catalog::withdraw(std::span<const std::string> stems, Sync sync) {
   if (temporary_) return {};
   const CatalogLock lock = TRY(CatalogLock::acquire(directory_));
-  return store_record(stem, "", sync);
+  TableSchemaRegistry registry = *TRY(read(schemas_, true));
+  for (const std::string& stem : stems) replace_record(registry, stem, "");
+  return store(schemas_, std::move(registry), sync);
 }
 
 Status Catalog::remove(std::string_view stem, Sync sync) {
@@ -267,9 +274,23 @@ Status Catalog::remove(std::string_view stem, Sync sync) {
   return store_record(stem, std::nullopt, sync);
 }
 
-Status Catalog::clear() {
+Status Catalog::clear(std::span<const std::string> stems) {
+  const CatalogLock lock = TRY(CatalogLock::acquire(directory_));
+  const auto names = read_names(true);
+  const auto registry = read(schemas_, true);
+  if (names && registry) {
+    TableCatalog others = **names;
+    TableSchemaRegistry schemas = **registry;
+    for (const std::string& stem : stems) {
+      std::ranges::replace_if(others.slots, named(stem), std::string());
+      replace_record(schemas, stem, std::nullopt);
+    }
+    if (!std::ranges::all_of(others.slots, &std::string::empty)) {
+      TRY(store(names_, std::move(others), Sync::None));
+      return store(schemas_, std::move(schemas), Sync::None);
+    }
+  }
   release();
-  if (in_memory_) return {};
   for (const std::string_view name :
        {TableCatalog::kFileName, std::string_view(".corv_tables.tmp"), TableSchemaRegistry::kFileName}) {
     TRY(remove_file(directory_ / name));

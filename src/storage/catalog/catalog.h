@@ -66,11 +66,13 @@ class Catalog : public std::enable_shared_from_this<Catalog> {
   // `check` is asked under the directory's lock, and may refuse the name.
   Status add(std::string_view name, const std::optional<std::string>& schema, Sync sync,
              const NameCheck* check = nullptr);
-  Status withdraw(std::string_view stem, Sync sync);
+  // All of these tables at one moment.
+  Status withdraw(std::span<const std::string> stems, Sync sync);
   // Removes the name, then the schema record.
   Status remove(std::string_view stem, Sync sync);
-  // Removes both files.
-  Status clear();
+  // Removes withdrawn tables at one moment. If they are the last, or the catalog is damaged, both of its files go: that
+  // needs no room on disk.
+  Status clear(std::span<const std::string> stems);
 
   // Removes what killed processes have left in the directory. Without a sign of one, that is only looked for once, and
   // again after `release`.

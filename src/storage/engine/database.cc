@@ -27,13 +27,14 @@ void drop_all_tables(const Path& root) {
   for (const DirectoryEntry& entry : entries_of(root)) {
     if (Path(entry.name).extension() == kTableExtension) tables.push_back(root / entry.name);
   }
-  for (const std::string& name : catalog->names().value_or(std::vector<std::string>())) {
+  for (const std::string& name : catalog->taken_names().value_or(std::vector<std::string>())) {
     tables.push_back(concat(root / sanitized_name(name), kTableExtension));
   }
   std::ranges::sort(tables);
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
-  for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
-  (void)catalog->clear();
+  std::vector<TablePtr> opened;
+  for (const Path& table : tables) opened.push_back(open_table(table));
+  TableLifecycle::drop_all(opened, *catalog);
   remove_finished_decisions(root);
   (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);

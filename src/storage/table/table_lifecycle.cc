@@ -25,6 +25,9 @@ Status remove_locked_files(const TableBackend& table) {
   return remove_file(with_suffix(table.path(), suffix::kLock));
 }
 
+// Its removal alone gives back no room, since the lock holds it open.
+Status empty_life_file(const Path& table) { return TRY(File::open(life_path(table), OpenMode::Write)).resize(0); }
+
 Status check_definition(std::string_view name, const FileSchema& schema) {
   if (name.size() > kLongestTableName) return invalid_input("Table name is longer than ", kLongestTableName, " bytes");
   if (!is_valid_utf8(name)) return invalid_input("Table name is not UTF-8");
@@ -126,7 +129,7 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
   if (Status entered = enter(scope, name, check, fill); !entered) {
     // When only the last sync has failed the table is there, and stays whole unless it can be withdrawn again.
     const bool is_present = table_is_present(table->path(), *state.catalog).value_or(false);
-    if (!is_present || state.catalog->withdraw(stem, sync_for(durability))) (void)erase(scope);
+    if (!is_present || state.catalog->withdraw({&stem, 1}, sync_for(durability))) (void)erase(scope);
     return Failure(std::move(entered).error());
   }
   return true;
@@ -152,7 +155,7 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   TRY(catalog.find(stem));
   // Were this process killed, other writers would else go on from their views, into a table that is withdrawn.
   std::ignore = state.locked->raise_epoch();  // on a full disk too, a table can be dropped
-  const Status withdrawn = catalog.withdraw(stem, sync_for(durability));
+  const Status withdrawn = catalog.withdraw({&stem, 1}, sync_for(durability));
   if (!withdrawn && !TRY(catalog.is_withdrawn(stem))) {
     const bool has_no_room = is_out_of_space(withdrawn.error()) || withdrawn.error().kind == ErrorKind::OutOfMemory;
     if (!has_no_room) return Failure(withdrawn.error());
@@ -167,6 +170,41 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   // The table is gone now. What can't be removed is left to whoever finds the empty record.
   (void)erase(scope);
   return true;
+}
+
+void TableLifecycle::drop_all(std::span<const TablePtr> tables, Catalog& catalog) {
+  const size_t most_locks = most_open_tables();
+  std::vector<WriteScope> locked;
+  std::vector<std::string> stems;
+  const auto drop_locked = [&] {
+    for (const WriteScope& scope : locked) std::ignore = scope.table().impl_->locked->raise_epoch();  // as in `drop`
+    const Status withdrawn = locked.empty() ? Status() : catalog.withdraw(stems, Sync::None);
+    for (WriteScope& scope : locked) {
+      std::ignore = remove_files(scope);
+      // On a full disk, a table without rows has no other room to give the catalog.
+      if (!withdrawn) std::ignore = empty_life_file(scope.table().path());
+    }
+    std::ignore = catalog.clear(std::exchange(stems, {}));
+    for (const WriteScope& scope : locked) std::ignore = remove_locked_files(scope.table());
+    locked.clear();
+  };
+  for (auto next = tables.begin(); next != tables.end();) {
+    // This process waits for a lock only while it holds no other, so that nobody waits for it in turn.
+    Result<std::optional<WriteScope>> scope = WriteScope::claim(*next, DurabilityLevel::Fast, locked.empty());
+    if (!locked.empty() && (!scope || !*scope)) {
+      drop_locked();
+      continue;
+    }
+    if (scope) {
+      locked.push_back(*std::move(*scope));
+      // A stray file, as "a b.corv", is not that of the table "a b".
+      std::string stem = table_name_of_path((*next)->path());
+      if (sanitized_name(stem) == stem) stems.push_back(std::move(stem));
+    }
+    if (locked.size() == most_locks) drop_locked();
+    ++next;
+  }
+  drop_locked();
 }
 
 Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {

@@ -24,7 +24,10 @@ class TableLifecycle {
   // Gives a listed table that has neither file nor rows another schema.
   static Status redefine(WriteScope& scope, FileSchema schema);
 
-  // Removes the files without a look at the catalog, which may be damaged and is about to go.
+  // Drops tables of one directory, even if its catalog is damaged. What fails is passed over.
+  static void drop_all(std::span<const TablePtr> tables, Catalog& catalog);
+
+  // Removes the files of a table that is in no catalog, or in one that is about to go.
   static Status wipe(const TablePtr& table);
 
   // For a table that was found withdrawn. Does nothing unless the lock is free.

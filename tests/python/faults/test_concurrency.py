@@ -278,6 +278,22 @@ def test_a_failed_statement_drops_no_table_that_another_has_come_to_use(db, tmp_
     assert arrow(db, "SELECT * FROM new") == used
 
 
+def test_a_table_is_made_while_another_process_drops_all(quick_path):
+    db = open_database(quick_path)
+    create = "CREATE TABLE IF NOT EXISTS t (n BIGINT)"
+    for step in itertools.count():
+        db.execute("DROP TABLE IF EXISTS t; CREATE TABLE IF NOT EXISTS old (n BIGINT)")
+        other = start_and_stop(lambda: open_database(quick_path, drop_if_exists=True), step)
+        if not os.WIFSTOPPED(os.waitpid(other, os.WUNTRACED)[1]):
+            break
+        creation = run_beside(db, create)
+        assert next_stop(other) == 0
+        creation.join()
+        db.execute(f"{create}; INSERT INTO t VALUES (1)")  # the other may have dropped it
+        assert db.list_tables() == ["t"], f"stopped before step {step}"
+    assert step > 5
+
+
 def test_lock_files_that_are_removed_under_a_writer(quick_path):
     """As somebody does who has read that a table is locked. The next writer still waits, and readers miss nothing."""
     db = open_database(quick_path)

@@ -100,6 +100,21 @@ def test_a_full_disk(small_disk, durability):
     db.close()
 
 
+def test_a_full_disk_has_room_to_drop_all_tables(small_disk):
+    """Also where there are more than the process may lock at once."""
+    db = open_database(small_disk)
+    for number in range(70):
+        db.execute(f"CREATE TABLE t{number} (n BIGINT)")
+    fill_up(small_disk)
+    code = """
+        import resource, sys
+        from support import open_database
+        resource.setrlimit(resource.RLIMIT_NOFILE, (512, resource.getrlimit(resource.RLIMIT_NOFILE)[1]))
+        assert open_database(sys.argv[1], drop_if_exists=True).list_tables() == []
+    """
+    run_python(code, small_disk)
+
+
 def test_a_disk_that_can_be_written_again(small_disk):
     db = make_tables(small_disk / "main", "fast")
     db.execute("INSERT INTO t VALUES (50); UPDATE t SET n = 0 WHERE n = 1")
