@@ -36,8 +36,10 @@ void drop_all_tables(const Path& root) {
   for (const Path& table : tables) opened.push_back(open_table(table));
   TableLifecycle::drop_all(opened, *catalog);
   remove_finished_decisions(root);
+  // Others may be making views by now, and tables with text indexes.
+  const Result<CatalogLock> lock = CatalogLock::acquire(root);
   (void)remove_file(root / kViewsFile);
-  (void)remove_tree(root / kFtsDirectory);
+  if (catalog->taken_names().value_or(std::vector<std::string>()).empty()) (void)remove_tree(root / kFtsDirectory);
 }
 
 constexpr std::string_view kFlushFailed = "Failed to flush: ";
