@@ -32,6 +32,14 @@ class Value {
                                std::vector<Value>>;  // Array
 
   Value() = default;
+  // Kind by kind, as libstdc++ 12 destroys a variant that it has not made when memory runs out on the way.
+  Value(const Value& other)
+      : payload_(std::visit([](const auto& content) { return Payload(content); }, other.payload_)),
+        kind_(other.kind_),
+        meaning_(other.meaning_) {}
+  Value(Value&&) = default;
+  Value& operator=(const Value&) = default;
+  Value& operator=(Value&&) = default;
   Value(ValueKind kind, Payload payload) : Value(kind, std::move(payload), kind) {}
 
   static Value boolean(bool value) { return {ValueKind::Bool, value}; }

@@ -9,7 +9,8 @@
 
 namespace corvane {
 
-// An array where the cells are of one kind already, else the cells one by one.
+// An array where the cells are of one kind already, else the cells one by one. Moved, never copied: like that of
+// `Value`, a copy for which memory runs out would end the process.
 using InputCells = std::variant<ArrayPtr, std::vector<Value>>;
 
 struct InputColumn {

@@ -405,3 +405,30 @@ def test_commit_stores_what_the_transaction_sees_after_a_write_that_lacked_memor
         if not was_reached:
             break
     assert number > 20
+
+
+INSERT_LONG = "INSERT INTO t (s) VALUES ('longer than what a string holds in itself')"
+
+
+@pytest.mark.skipif(SANITIZED, reason="the allocator is the sanitizer's")
+@pytest.mark.parametrize(
+    ("before", "write", "after"),
+    [
+        ("SELECT 1", lambda db, _: db.replace(1, {"id": 1, "s": INSERT_LONG}), "SELECT 1"),
+    ],
+    ids=["replace"],
+)
+def test_a_write_works_after_it_has_lacked_memory(before, write, after, db):
+    db.execute("CREATE TABLE u (n BIGINT); CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, s TEXT)")
+    db.execute("INSERT INTO t (s) VALUES ('first')")
+    for number in itertools.count():
+        db.execute(before)
+        testing.fail_allocation(number)
+        with contextlib.suppress(MemoryError, RuntimeError):
+            write(db, number)
+        was_reached = testing.end_allocation_fault()
+        write(db, number)
+        db.execute(after)
+        if not was_reached:
+            break
+    assert number > 20

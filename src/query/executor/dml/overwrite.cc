@@ -55,7 +55,9 @@ Result<ScanPredicate> partition_filter(const TableSnapshot& table, const Partiti
   if (partition.empty()) return ScanPredicate();
   std::vector<ScanPredicate> tests;
   for (const auto& [name, constant] : partition) {
-    const CellChanges stored = TRY(coerce_changes(table, RowIds(1), {1, {{name, std::vector{constant}}}}));
+    ColumnBatch cell{1};
+    cell.columns.push_back({name, std::vector{constant}});
+    const CellChanges stored = TRY(coerce_changes(table, RowIds(1), cell));
     const int field = *table.schema()->column_index(name) + 1;
     const TypePtr& type = table.arrow_schema()->field(field)->type();
     const Value value = TRY(value_at(*stored.values[0], 0));

@@ -10,15 +10,18 @@
 namespace corvane {
 namespace {
 
-// `row`, and NULL for each column that it leaves out. A NULL under a new name has no type, and makes no column.
-ColumnBatch whole_row(const FileSchema& schema, ColumnBatch row) {
+// `given`, and NULL for each column that it leaves out. A NULL under a new name has no type, and makes no column.
+ColumnBatch whole_row(const FileSchema& schema, const ColumnBatch& given) {
   ColumnFinder columns(schema);
   std::vector<bool> is_given(schema.columns.size());
-  std::erase_if(row.columns, [&](const InputColumn& column) {
+  ColumnBatch row{given.row_count};
+  row.columns.reserve(schema.columns.size());
+  for (const InputColumn& column : given.columns) {
     const std::optional<size_t> position = columns.find(column.name);
     if (position) is_given[*position] = true;
-    return !position && std::get<std::vector<Value>>(column.cells)[0].is_null();
-  });
+    const auto& cells = std::get<std::vector<Value>>(column.cells);
+    if (position || !cells[0].is_null()) row.columns.push_back({column.name, cells});
+  }
   for (size_t index = 0; index < is_given.size(); ++index) {
     const std::string& name = schema.columns[index].name;
     if (!is_given[index] && !is_companion(schema, name)) row.columns.push_back({name, std::vector<Value>(1)});
@@ -86,7 +89,8 @@ ScanOutcome<std::vector<uint8_t>> update_numbers(const WriteTarget& target, std:
       cells.push_back(std::move(cell));
     }
     if (rows.empty()) return change;
-    const ColumnBatch batch{std::ssize(rows), {{std::string(column), std::move(cells)}}};
+    ColumnBatch batch{std::ssize(rows)};
+    batch.columns.push_back({std::string(column), std::move(cells)});
     change.changes.changed.push_back(TRY(coerce_changes(*table.snapshot(), std::move(rows), batch)));
     return change;
   };
