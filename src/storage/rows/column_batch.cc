@@ -17,8 +17,9 @@ constexpr int64_t kParallelCells = crossover(16'384);
 SchemaPtr row_schema_of(const TableSnapshot& table) {
   thread_local SchemaPtr with_id, without_id;
   if (with_id != table.arrow_schema()) {
-    with_id = table.arrow_schema();
-    without_id = arrow::schema(arrow::FieldVector(with_id->fields().begin() + 1, with_id->fields().end()));
+    const arrow::FieldVector& fields = table.arrow_schema()->fields();
+    without_id = arrow::schema(arrow::FieldVector(fields.begin() + 1, fields.end()));
+    with_id = table.arrow_schema();  // last, so that both stay as they were when memory runs out
   }
   return without_id;
 }

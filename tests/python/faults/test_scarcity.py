@@ -414,9 +414,10 @@ INSERT_LONG = "INSERT INTO t (s) VALUES ('longer than what a string holds in its
 @pytest.mark.parametrize(
     ("before", "write", "after"),
     [
+        ("INSERT INTO u VALUES (1)", lambda db, _: db.execute(INSERT_LONG), "SELECT 1"),
         ("SELECT 1", lambda db, _: db.replace(1, {"id": 1, "s": INSERT_LONG}), "SELECT 1"),
     ],
-    ids=["replace"],
+    ids=["insert", "replace"],
 )
 def test_a_write_works_after_it_has_lacked_memory(before, write, after, db):
     db.execute("CREATE TABLE u (n BIGINT); CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, s TEXT)")
