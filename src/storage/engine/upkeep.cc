@@ -62,8 +62,9 @@ class Upkeep final : public TableUpkeep {
       follow(scope);  // a write that was refused has left the index as it was
       std::ignore = caught([&] { return compact_long_fts_log(scope), Status(); });
     }
-    text_index(scope)->leave();
-    scope.table().slot<GivenNumbers>()->clear();
+    // Where either has yet to be made, nothing is left to do, and there may be no memory for it.
+    std::ignore = caught([&] { return text_index(scope)->leave(), Status(); });
+    std::ignore = caught([&] { return scope.table().slot<GivenNumbers>()->clear(), Status(); });
   }
 
   void enter_child(TableBackend& table) const override { table.slot<FtsEngine>()->enter_child(); }

@@ -23,6 +23,13 @@ bool is_under(std::string_view path, std::string_view directory) {
   return path.size() == directory.size() || directory.ends_with('/') || path[directory.size()] == '/';
 }
 
+// The state under `key`, which `make` makes if there is none. No empty entry stays behind when memory runs out.
+template <class Map>
+Map::mapped_type find_or_make(Map& states, const std::string& key, auto make) {
+  const auto found = states.find(key);
+  return found != states.end() ? found->second : states.emplace(key, make()).first->second;
+}
+
 [[maybe_unused]] const BackendCache& kMadeWhenLoaded = BackendCache::instance();
 
 }  // namespace
@@ -47,9 +54,9 @@ TablePtr BackendCache::table(std::string_view path, const TableUpkeep& upkeep) {
   std::unique_lock lock(mutex_);
   if (const auto found = tables_.find(path); found != tables_.end()) return found->second;
   const Path normal = normalised(path);
-  TablePtr& entry = tables_[normal];
-  if (!entry) entry = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
-  const TablePtr table = entry;
+  const TablePtr table = find_or_make(tables_, normal.native(), [&] {
+    return std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
+  });
   if (tables_.size() + databases_.size() <= most_names_) return table;
   lock.unlock();
   trim();
@@ -63,9 +70,7 @@ std::shared_ptr<DatabaseState> BackendCache::database(std::string_view directory
 }
 
 std::shared_ptr<DatabaseState> BackendCache::database_locked(const std::string& directory) {
-  std::shared_ptr<DatabaseState>& database = databases_[directory];
-  if (!database) database = std::make_shared<DatabaseState>(directory);
-  return database;
+  return find_or_make(databases_, directory, [&] { return std::make_shared<DatabaseState>(directory); });
 }
 
 std::vector<TablePtr> BackendCache::tables_under(const Path& directory) {

@@ -416,8 +416,9 @@ INSERT_LONG = "INSERT INTO t (s) VALUES ('longer than what a string holds in its
     [
         ("INSERT INTO u VALUES (1)", lambda db, _: db.execute(INSERT_LONG), "SELECT 1"),
         ("SELECT 1", lambda db, _: db.replace(1, {"id": 1, "s": INSERT_LONG}), "SELECT 1"),
+        ("SELECT 1", lambda db, number: db.execute(f"CREATE TABLE IF NOT EXISTS d{number}.t (n BIGINT)"), "SELECT 1"),
     ],
-    ids=["insert", "replace"],
+    ids=["insert", "replace", "create"],
 )
 def test_a_write_works_after_it_has_lacked_memory(before, write, after, db):
     db.execute("CREATE TABLE u (n BIGINT); CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, s TEXT)")
