@@ -38,15 +38,15 @@ Running& running = *new Running;  // threads may outlive the statics
 
 bool run_in_background(std::string name, std::move_only_function<void()> work) {
   const auto shared = std::make_shared<std::move_only_function<void()>>(std::move(work));
-  {
-    const std::lock_guard lock(running.mutex);
-    running.names.push_back(name);
-  }
   const auto run = [name, shared] {
     (*shared)();
     *shared = nullptr;  // what it holds goes before anybody stops waiting
     running.end(name);
   };
+  {
+    const std::lock_guard lock(running.mutex);
+    running.names.push_back(name);
+  }
   const BlockedSignals in_thread;
   try {
     std::thread(run).detach();

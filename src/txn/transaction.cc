@@ -192,11 +192,15 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
   }
   last = kept.marks.give(table->path(), last, count, first);
   if (count > INT64_MAX - last) return last;  // they won't fit, as the caller will find
-  std::vector<Numbers>& numbers = kept.numbers[column];
-  if (!numbers.empty() && numbers.back().last == last) {
-    numbers.back().last += count;
+  const Numbers given{last + 1, last + count, first.value_or(last + 1)};
+  // No column is listed without numbers, also when memory runs out.
+  const auto [known, is_new] = kept.numbers.try_emplace(column, 1, given);
+  if (is_new) return last;
+  std::vector<Numbers>& numbers = known->second;
+  if (numbers.back().last == last) {
+    numbers.back().last = given.last;
   } else {
-    numbers.push_back({last + 1, last + count, first.value_or(last + 1)});
+    numbers.push_back(given);
   }
   return last;
 }

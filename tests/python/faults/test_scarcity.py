@@ -415,10 +415,11 @@ INSERT_LONG = "INSERT INTO t (s) VALUES ('longer than what a string holds in its
     ("before", "write", "after"),
     [
         ("INSERT INTO u VALUES (1)", lambda db, _: db.execute(INSERT_LONG), "SELECT 1"),
+        ("BEGIN", lambda db, _: db.execute(INSERT_LONG), "ROLLBACK"),
         ("SELECT 1", lambda db, _: db.replace(1, {"id": 1, "s": INSERT_LONG}), "SELECT 1"),
         ("SELECT 1", lambda db, number: db.execute(f"CREATE TABLE IF NOT EXISTS d{number}.t (n BIGINT)"), "SELECT 1"),
     ],
-    ids=["insert", "replace", "create"],
+    ids=["insert", "transaction", "replace", "create"],
 )
 def test_a_write_works_after_it_has_lacked_memory(before, write, after, db):
     db.execute("CREATE TABLE u (n BIGINT); CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, s TEXT)")
