@@ -366,6 +366,7 @@ def test_parallel_work_with_little_address_space():
 def test_a_write_that_lacks_memory_knows_its_outcome(write, durability, quick_path):
     db = make_tables(quick_path, durability)
     for number in itertools.count():
+        db.execute("INSERT INTO t VALUES (0)")  # so that each round takes the same steps
         outcome = "acknowledged"
         testing.fail_allocation(number)
         try:

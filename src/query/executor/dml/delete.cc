@@ -58,9 +58,10 @@ Result<uint64_t> delete_all_rows(const TablePtr& table, DurabilityLevel durabili
 Result<QueryOutput> run(const statement::Delete& statement, Execution& execution) {
   const WriteTarget target = TRY(write_target(statement.table, execution));
   if (!statement.where_clause && !target.transaction && !is_worth_listing(*TRY(target.table->snapshot()))) {
+    auto& time = execution.statement.write_steps.emplace_back("truncate", 0).second;  // first, as it may lack memory
     const auto start = std::chrono::steady_clock::now();
     const uint64_t count = TRY(delete_all_rows(target.table, target.durability));
-    execution.statement.write_steps.emplace_back("truncate", std::chrono::steady_clock::now() - start);
+    time = std::chrono::steady_clock::now() - start;
     return QueryOutput::affected(count);
   }
   const auto make = [&](const KeyedTable& table) -> Result<TableChange> {

@@ -10,7 +10,10 @@ using MakeChanges = FunctionRef<Result<TableChange>(size_t, const KeyedTable&)>;
 
 class StepClock {
  public:
-  explicit StepClock(const WriteTarget& target) : statement_(target.statement) {}
+  // Takes the memory for all steps, as the last one ends when the write has happened and may not fail any more.
+  explicit StepClock(const WriteTarget& target) : statement_(target.statement) {
+    if (statement_) statement_->write_steps.reserve(statement_->write_steps.size() + kMostSteps);
+  }
 
   // Notes the time since the step before.
   void end(std::string_view step) {
@@ -20,6 +23,8 @@ class StepClock {
   }
 
  private:
+  static constexpr size_t kMostSteps = 3;  // of one change
+
   StatementState* const statement_;
   std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
