@@ -198,7 +198,7 @@ size_t startable_threads(size_t wanted) try {
         counted.wait();
       });
     }
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {  // also for want of memory: those that have started wait for `counted`
   }
   counted.count_down();
   threads.clear();

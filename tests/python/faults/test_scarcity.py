@@ -353,6 +353,27 @@ def test_parallel_work_with_little_address_space():
 
 
 @pytest.mark.skipif(SANITIZED, reason="the allocator is the sanitizer's")
+def test_a_first_parallel_step_that_lacks_memory_ends():
+    code = """
+        import contextlib, itertools, os
+        from support import open_memory_database
+        from support.engine import testing
+        for number in itertools.count():
+            if os.fork() == 0:
+                db = open_memory_database()
+                db.create_table("t")
+                testing.fail_allocation(number)
+                with contextlib.suppress(MemoryError, RuntimeError):
+                    db.store_columnar({"a": [0] * 20_000, "b": [0] * 20_000})
+                os._exit(testing.end_allocation_fault())
+            if os.waitstatus_to_exitcode(os.wait()[1]) == 0:
+                break
+        assert number > 20
+    """
+    run_python(code)
+
+
+@pytest.mark.skipif(SANITIZED, reason="the allocator is the sanitizer's")
 @pytest.mark.parametrize("durability", ["fast", "safe"])
 @pytest.mark.parametrize(
     "write",
