@@ -257,9 +257,8 @@ Status Transaction::rollback_to_savepoint(std::string_view name) {
       return invalid_input("Cannot roll back to savepoint '", name,
                            "': later changes were stored before a table lost rows or a column");
     }
-    const Mark mark = std::move(savepoints_[position].second);
+    rollback_to(savepoints_[position].second);  // first, as it may lack memory and be tried again
     savepoints_.resize(position);
-    rollback_to(mark);
     return {};
   }
   return no_savepoint(name);

@@ -429,6 +429,21 @@ def test_commit_stores_what_the_transaction_sees_after_a_write_that_lacked_memor
     assert number > 20
 
 
+@pytest.mark.skipif(SANITIZED, reason="the allocator is the sanitizer's")
+def test_a_savepoint_outlives_a_rollback_that_lacked_memory(db):
+    db.execute("CREATE TABLE t (n BIGINT)")
+    for number in itertools.count():
+        db.execute("BEGIN; SAVEPOINT a; INSERT INTO t VALUES (1)")
+        testing.fail_allocation(number)
+        with contextlib.suppress(MemoryError, RuntimeError):
+            db.execute("ROLLBACK TO SAVEPOINT a")
+        if not testing.end_allocation_fault():
+            break
+        db.execute("ROLLBACK TO SAVEPOINT a; COMMIT")
+        assert rows(db, "SELECT n FROM t") == [], f"allocation {number}"
+    assert number > 2
+
+
 INSERT_LONG = "INSERT INTO t (s) VALUES ('longer than what a string holds in itself')"
 
 
