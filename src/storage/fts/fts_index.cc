@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/background.h"
+#include "base/caught.h"
 #include "data/stream/query_context.h"
 #include "fts/storage/wal.h"
 #include "storage/commit/apply_changes.h"
@@ -297,7 +298,9 @@ Status build_fts_index(const TablePtr& table, MissingIndex missing, DurabilityLe
   } else {
     TRY(create_files(table, missing, durability));
     // What goes wrong there, the next search meets again.
-    const auto build = [table, durability] { std::ignore = wait_and_build(table, MissingIndex::Leave, durability); };
+    const auto build = [table, durability] {
+      std::ignore = caught([&] { return wait_and_build(table, MissingIndex::Leave, durability); });
+    };
     if (!run_in_background(table->path(), build)) build();
   }
   return {};
@@ -381,7 +384,7 @@ void compact_long_fts_log(WriteScope& scope) {
   const TablePtr table = scope.table().shared_from_this();
   // Never here: another process may be waiting for the table's lock with that of the build.
   const bool runs = run_in_background(table->path(), [table, engine, durability = scope.durability()] {
-    std::ignore = compact_fts_index(table, durability, LogToCompact::Long);
+    std::ignore = caught([&] { return compact_fts_index(table, durability, LogToCompact::Long); });
     engine->end_compaction();
   });
   if (!runs) engine->end_compaction();
