@@ -289,22 +289,57 @@ def test_a_table_that_was_never_written_gets_no_file_from_add_column_or_truncate
     assert rows(db, "SELECT a, b, c FROM t") == [(1, "x", 2)]
 
 
+def test_filters_find_the_present_cells_where_most_have_changed(db):
+    model = sqlite3.connect(":memory:", isolation_level=None)
+    cells = [{"k": k, "n": k % 50, "kind": f"kind {k % 7}", "own": f"own {k}"} for k in range(6000)]
+    db.create_table("t")
+    db.store_columnar({name: [row[name] for row in cells] for name in cells[0]})
+    model.execute("CREATE TABLE t (k, n, kind, own)")
+    model.executemany("INSERT INTO t VALUES (:k, :n, :kind, :own)", cells)
+    seen, swapped = "UPDATE t SET n = 7, kind = 'seen', own = 'seen'", "UPDATE t SET n = k, kind = own, own = NULL"
+    for changes in [
+        [seen],
+        [seen, swapped],
+        [seen, f"{swapped} WHERE k % 9 = 2", f"{seen} WHERE k = 2"],
+        [f"{swapped} WHERE k % 2 = 0", f"{seen} WHERE k % 2 = 1"],
+        ["DELETE FROM t WHERE k % 11 = 3", f"{swapped} WHERE k % 10 > 0", f"{seen} WHERE k % 3 = 0"],
+    ]:
+        for sql in ["BEGIN", *changes]:  # a COMMIT might fold them in
+            db.execute(sql)
+            model.execute(sql)
+        for test in ["n <> 7 AND n < 3000", "kind = 'kind 3'", "kind LIKE '%n%1'", "own IS NULL OR own > 'own 5'"]:
+            question = f"SELECT k FROM t WHERE {test}"
+            assert rows(db, question) == model.execute(question).fetchall(), (changes, test)
+        db.execute("ROLLBACK")
+        model.execute("ROLLBACK")
+
+
+def cost_of_filter(db, test):
+    times = []
+    for _ in range(10):
+        start = time.process_time()
+        for _ in range(10):
+            db.execute(f"SELECT COUNT(*) FROM t WHERE {test}")
+        times.append(time.process_time() - start)
+    return min(times)
+
+
 @pytest.mark.skipif(SANITIZED, reason="measures time")
 @pytest.mark.sizes
 @pytest.mark.parametrize("test", ["n = 7", "s LIKE '%77%'"])
 def test_a_filter_costs_little_more_where_some_cells_have_changed(db, test):
     db.create_table("t")
     db.store_columnar({"n": [n % 100 for n in range(500_000)], "s": [f"s{n}" for n in range(500_000)]})
-
-    def cost():
-        times = []
-        for _ in range(10):
-            start = time.process_time()
-            for _ in range(10):
-                db.execute(f"SELECT COUNT(*) FROM t WHERE {test}")
-            times.append(time.process_time() - start)
-        return min(times)
-
-    before = cost()
+    before = cost_of_filter(db, test)
     db.execute("UPDATE t SET n = 7, s = '777' WHERE _id % 70 = 0")
-    assert cost() < 5 * before  # 9 if each cell were spliced in
+    assert cost_of_filter(db, test) < 5 * before  # 9 if each cell were spliced in
+
+
+@pytest.mark.skipif(SANITIZED, reason="measures time")
+@pytest.mark.sizes
+def test_a_filter_reads_no_texts_that_have_been_replaced(db):
+    db.create_table("t")
+    db.store_columnar({"s": [f"note {n * 7919} of {n}" for n in range(100_000)]})
+    before = cost_of_filter(db, "s LIKE 'n%7%9%of%'")
+    db.execute("BEGIN; UPDATE t SET s = 'seen'")
+    assert cost_of_filter(db, "s LIKE 'n%7%9%of%'") < before / 2

@@ -88,15 +88,17 @@ class MorselColumns final : public ScanPredicate::Columns {
     const Segment& segment = table_.segment(morsel_.segment);
     if (column == 0 || !segment.group() || is_blob_column(table_, column)) return Columns::passing(column, test);
     const RowGroupViewPtr view = TRY(segment.group()->view());
-    std::optional<Bitmap> rows = TRY(view->passing_by_code(column - 1, test, morsel_.first, morsel_.count));
-    if (!segment.has_changes(column)) return rows ? *std::move(rows) : Columns::passing(column, test);
+    const bool has_changes = segment.has_changes(column);
+    std::optional<Bitmap> rows;
+    if (has_changes) rows = TRY(passing_if_replaced(*view, column, test));
+    if (rows) return *std::move(rows);
+    rows = TRY(view->passing_by_code(column - 1, test, morsel_.first, morsel_.count));
+    if (!has_changes) return rows ? *std::move(rows) : Columns::passing(column, test);
 
-    auto& [stored, changes] = parts_[column];
-    if (!rows && !stored) {
-      const TypePtr& type = table_.arrow_schema()->field(column)->type();
-      stored = TRY(view->decode(column - 1, type, {morsel_.first, morsel_.count}));
-    }
-    if (!rows) rows = TRY(test.passing(*stored));
+    ChangedColumn& known = changed_[column];
+    if (!rows && !known.stored) known.stored = TRY(decode(*view, column, {morsel_.first, morsel_.count}));
+    if (!rows) rows = TRY(test.passing(*known.stored));
+    Overlay::Cells& changes = known.changes;
     if (!changes.values) changes = TRY(segment.overlay().changes_in(column, morsel_.first, morsel_.count));
     const Bitmap passing = TRY(test.passing(*changes.values));
     for (size_t i = 0; i < changes.rows.size(); ++i) {
@@ -106,10 +108,43 @@ class MorselColumns final : public ScanPredicate::Columns {
   }
 
  private:
+  // What several tests of a column with changes share.
+  struct ChangedColumn {
+    std::optional<Overlay::Replacement> replacement;
+    Overlay::Cells changes;  // where there is no replacement
+    ArrayPtr stored;         // without the cells that the replacement has
+  };
+
+  // Where most cells have changed, only the others are decoded and tested, as a test of replaced texts may cost many
+  // times that of the present ones. `nullopt` where fewer have.
+  Result<std::optional<Bitmap>> passing_if_replaced(const RowGroupView& view, int column, const ColumnPredicate& test) {
+    auto& [replacement, changes, stored] = changed_[column];
+    if (!replacement && !changes.values) {
+      const Overlay& overlay = table_.segment(morsel_.segment).overlay();
+      replacement = TRY(overlay.replacement(column, morsel_.first, morsel_.count));
+      const bool is_whole = replacement && replacement->values->length() == morsel_.count;
+      if (is_whole) whole_.emplace_back(column, replacement->values);
+    }
+    if (!replacement) return std::nullopt;
+
+    Bitmap rows = replacement->rows, others = replacement->rows;
+    rows.keep_among(TRY(test.passing(*replacement->values)));
+    others.invert();
+    if (others.count() == 0) return rows;
+    if (!stored) stored = TRY(decode(view, column, {others.rows(), morsel_.first}));
+    others.keep_among(TRY(test.passing(*stored)));
+    rows.add(others);
+    return rows;
+  }
+
+  Result<ArrayPtr> decode(const RowGroupView& view, int column, RowChoice rows) const {
+    return view.decode(column - 1, table_.arrow_schema()->field(column)->type(), rows);
+  }
+
   const TableSnapshot& table_;
   const Morsel morsel_;
   std::vector<std::pair<int, ArrayPtr>> whole_;
-  std::map<int, std::pair<ArrayPtr, Overlay::Cells>> parts_;  // of columns with changes: the stored cells, and those
+  std::map<int, ChangedColumn> changed_;
 };
 
 // Goes through the segments that may hold a row that passes.

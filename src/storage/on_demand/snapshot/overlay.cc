@@ -54,6 +54,18 @@ Selection last_entries(RowSpan log, RowChoice rows) {
   return entries;
 }
 
+// An UPDATE of all rows leaves the present cells of `count` rows from `first` on side by side in the log. Returns the first
+// of these entries, or `kNoEntry` where the cells lie otherwise.
+uint32_t entry_of_run(RowSpan log, uint32_t first, uint32_t count) {
+  if (log.size() < count) return kNoEntry;
+  const uint32_t begin = last_entry_of(first, log);
+  if (begin == kNoEntry || log.size() - begin < count) return kNoEntry;
+  uint32_t others = 0;
+  for (uint32_t i = 0; i < count; ++i) others += log[begin + i] != first + i;
+  for (const uint32_t row : log.subspan(begin + count)) others += row - first < count;
+  return others == 0 ? begin : kNoEntry;
+}
+
 // The last entry of each row that the log names, by row.
 Selection present_entries(RowSpan log) {
   Selection entries(log.size());
@@ -237,8 +249,9 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   ArrayPtr values = log->entries.column(kValueColumn);
   if (!values) values = TRY(arrow::MakeArrayOfNull(logical_type(stored->type()), log->entries.rows()));
   const RowSpan changed = log->entries.values<uint32_t>(kRowColumn);
-  if (rows.is_range() && std::ranges::equal(changed, std::views::iota(rows.first(), rows.first() + rows.size()))) {
-    return values;  // one change of all rows
+  if (rows.is_range()) {
+    const uint32_t entry = entry_of_run(changed, rows.first(), rows.size());
+    if (entry != kNoEntry) return values->Slice(entry, rows.size());
   }
   const bool are_numbers = arrow::is_primitive(stored->type_id()) && stored->type_id() != arrow::Type::BOOL;
   if (are_numbers && rows.is_range() && stored->type()->Equals(values->type())) {
@@ -306,6 +319,27 @@ Result<Overlay::Cells> Overlay::changes_in(int column, uint32_t first, uint32_t 
   }
   changes.values = TRY(values_at(column, entries));
   return changes;
+}
+
+Result<std::optional<Overlay::Replacement>> Overlay::replacement(int column, uint32_t first, uint32_t count) const {
+  const RowBlock& log = find(column)->entries;
+  const RowSpan rows = log.values<uint32_t>(kRowColumn);
+  const ArrayPtr values = log.column(kValueColumn);
+  if (!values) return std::nullopt;
+  const uint32_t entry = entry_of_run(rows, first, count);
+  if (entry != kNoEntry) return Replacement{Bitmap(count, true), values->Slice(entry, count)};
+
+  // With fewer changes, decoding the other rows one by one costs more than testing all that is stored.
+  const uint32_t most = count - count / 4;
+  uint32_t changes = 0;
+  for (const uint32_t row : rows) changes += row - first < count;
+  if (changes < most) return std::nullopt;
+  Selection entries = last_entries(rows, first, count);
+  Bitmap changed = Bitmap::from(count, [entries = entries.data()](size_t row) { return entries[row] != kNoEntry; });
+  if (changed.count() < most) return std::nullopt;
+  std::erase(entries, kNoEntry);
+  const ArrayPtr present = TRY(take(values, entries));
+  return Replacement{std::move(changed), present};
 }
 
 Result<Overlay::Cells> Overlay::cells(int column) const {

@@ -1,6 +1,7 @@
 // The changed cells of one segment, and how they are laid over its stored columns.
 #pragma once
 
+#include "data/bitmap.h"
 #include "storage/on_demand/format/row_choice.h"
 #include "storage/on_demand/snapshot/row_block.h"
 
@@ -43,6 +44,13 @@ class Overlay {
   // The changes to `count` rows from `first` on, counted from there, in the order in which they were made: of two to
   // one row the later holds.
   Result<Cells> changes_in(int column, uint32_t first, uint32_t count) const;
+
+  // The changed cells among `count` rows from `first` on, if they are at least three quarters of them.
+  struct Replacement {
+    Bitmap rows;
+    ArrayPtr values;  // the present one for each set bit
+  };
+  Result<std::optional<Replacement>> replacement(int column, uint32_t first, uint32_t count) const;
 
   // The present value of each changed cell of a column that has some.
   Result<Cells> cells(int column) const;
