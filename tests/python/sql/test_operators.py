@@ -391,6 +391,22 @@ def test_windows(large, table, partition, order):
     )
 
 
+@pytest.mark.parametrize(
+    ("rank", "places"),
+    [
+        ("ROW_NUMBER() OVER (ORDER BY i DESC)", "BETWEEN 90 AND 100"),
+        ("ROW_NUMBER() OVER (PARTITION BY few ORDER BY kind DESC)", "<= 3"),
+        ("RANK() OVER (PARTITION BY few, kind ORDER BY x, note)", "= 1"),
+        ("DENSE_RANK() OVER (PARTITION BY kind ORDER BY x DESC NULLS LAST)", "IN (1, 4)"),
+    ],
+)
+def test_the_first_rows_of_partitions(large, rank, places):
+    query = f"SELECT i, place FROM (SELECT i, {rank} AS place FROM t) q WHERE place {places}"
+    with without_rewrites():
+        expected = rows(large, query)
+    assert rows(large, query) == expected
+
+
 @pytest.mark.sizes
 @pytest.mark.parametrize(
     ("sources", "megabytes"),

@@ -1,6 +1,6 @@
 #include "query/executor/windows/first_rows.h"
 
-#include <cmath>
+#include <random>
 
 #include "data/keys/row_keys.h"
 #include "query/executor/operators/materialized_rows.h"
@@ -9,23 +9,31 @@
 namespace corvane {
 namespace {
 
-// The rows that come first by the beginning of `key`, the first one of the window: `most_rows` for each partition.
-// Those that tie with the last of them come too, unless only their order tells them apart.
-Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t partition_count, const Window& window) {
-  const auto most = static_cast<int64_t>(*window.most_rows);
+Result<SortColumn> first_key(const ArrayPtr& values, const Window& window) {
+  return SortColumn::of(values, window.order_by[0].descending, window.order_by[0].nulls_first);
+}
+
+// The rows that come first by the beginning of `key`, the first one of the window: `most` for each partition. Those that
+// tie with the last of them come too, unless only their order tells them apart.
+Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t partition_count, int64_t most,
+                          const Window& window) {
   const bool are_distinct = window.ranked_by == WindowKind::DenseRank;
   // A heap for each partition, with the last of its words on top.
   std::vector<SortWord> first(partition_count * most, SortWord{true, UINT64_MAX});
   const auto heap_of = [&](size_t partition) { return first.begin() + static_cast<int64_t>(partition) * most; };
   Selection rows;
   key.with_words(0, [&](auto word_of) {
-    for (size_t row = 0; row < partitions.size(); ++row) {
-      const SortWord word = word_of(row);
-      const auto begin = heap_of(partitions[row]), end = begin + most;
-      if (!(word < *begin) || (are_distinct && std::find(begin, end, word) != end)) continue;
-      std::pop_heap(begin, end);
-      end[-1] = word;
-      std::push_heap(begin, end);
+    // In one pass, each row would change its heap where the first ones are at the end, as the newest mostly are.
+    constexpr size_t kPasses = 8;
+    for (size_t pass = 0; pass < kPasses; ++pass) {
+      for (size_t row = pass; row < partitions.size(); row += kPasses) {
+        const SortWord word = word_of(row);
+        const auto begin = heap_of(partitions[row]), end = begin + most;
+        if (!(word < *begin) || (are_distinct && std::find(begin, end, word) != end)) continue;
+        std::pop_heap(begin, end);
+        end[-1] = word;
+        std::push_heap(begin, end);
+      }
     }
     Selection ties(partition_count, UINT32_MAX);
     if (window.ranked_by == WindowKind::RowNumber && window.order_by.size() == 1) {
@@ -44,26 +52,80 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
   return rows;
 }
 
+// Whether the beginning of the first key tells rows apart, by some of its `values`: texts may have a long one in common,
+// a further key may have to decide, and of a few different values all may be wanted.
+Result<bool> tells_apart(const ArrayPtr& values, const Window& window) {
+  constexpr uint64_t kSampleRows = 256;
+  Selection sample(kSampleRows);
+  for (uint64_t i = 0; i < kSampleRows; ++i) sample[i] = i * (values->length() - 1) / (kSampleRows - 1);
+  const SortColumn key = TRY(first_key(TRY(take(values, sample)), window));
+  const auto most = static_cast<int64_t>(std::min(*window.most_rows, kSampleRows / 8));
+  return find_first_rows(key, Selection(kSampleRows, 0), 1, most, window).size() <= kSampleRows / 4;
+}
+
+// The rows of `batch` that `most_rows` may want. Nothing where it takes longer to find them than to sort all.
+Result<std::optional<Selection>> wanted_rows(const BatchPtr& batch, const Window& window) {
+  constexpr uint64_t kLeastRows = crossover(1 << 10);
+  const uint64_t rows = batch->num_rows(), most = *window.most_rows;
+  // The more of them there are, and the deeper their heaps, the more rows change one on the way.
+  const uint64_t most_wanted = rows / 4 / std::bit_width(most);
+  if (rows < kLeastRows || most > most_wanted) return std::nullopt;
+  const ArrayPtr values = TRY(window.order_by[0].value.evaluate(batch));
+  if (!TRY(tells_apart(values, window))) return std::nullopt;
+
+  Selection partitions(rows, 0);
+  size_t partition_count = 1;
+  if (const std::vector<Expression>& keys = window.partition_by; !keys.empty()) {
+    const arrow::ArrayVector columns = TRY(evaluate_all(keys, batch));
+    const int64_t sample_rows = std::min<uint64_t>(rows / 8, 1024);
+    if (TRY(estimate_first_rows(keys, {&columns, 1}, sample_rows, most)) > most_wanted) return std::nullopt;
+    RowKeys numbered(types_of(keys));
+    const uint64_t half = (rows + 1) / 2;
+    for (const uint64_t first : {uint64_t{0}, half}) {
+      // A sample may miss that there are many small partitions. Half of the rows show it.
+      if (numbered.size() > most_wanted) return std::nullopt;
+      arrow::ArrayVector slices;
+      for (const ArrayPtr& column : columns) slices.push_back(column->Slice(first, half));
+      std::ranges::copy(TRY(numbered.insert(slices)).numbers, partitions.begin() + first);
+    }
+    partition_count = numbered.size();
+    if (partition_count > rows / most) return std::nullopt;  // the heaps would be larger than the batch
+  }
+  return find_first_rows(TRY(first_key(values, window)), partitions, partition_count, static_cast<int64_t>(most),
+                         window);
+}
+
 }  // namespace
 
-Result<bool> seem_to_have_few(std::span<const Expression> keys, std::span<const arrow::ArrayVector> values,
-                              int64_t sample_rows, double most) {
-  int64_t rows = 0, taken = 0;
+Result<double> estimate_first_rows(std::span<const Expression> keys, std::span<const arrow::ArrayVector> values,
+                                   int64_t sample_rows, uint64_t most_rows) {
+  int64_t rows = 0;
   for (const arrow::ArrayVector& columns : values) rows += columns[0]->length();
+  const int64_t step = std::max<int64_t>(rows / sample_rows, 1);
+  std::minstd_rand random;  // rows of one partition often lie together, and even steps would never meet two of them
   RowKeys partitions(types_of(keys));
+  Selection counts;  // of each partition's rows in the sample
+  int64_t next = 0;
   for (const arrow::ArrayVector& columns : values) {
-    Selection some;
-    for (int64_t row = 0; row < columns[0]->length(); row += std::max<int64_t>(rows / sample_rows, 1)) {
-      some.push_back(row);
-    }
-    arrow::ArrayVector of_some;
-    for (const ArrayPtr& column : columns) of_some.push_back(TRY(take(column, some)));
-    TRY(partitions.insert(of_some));
-    taken += std::ssize(some);
+    Selection sample;
+    for (; next < columns[0]->length(); next += 1 + random() % (2 * step - 1)) sample.push_back(next);
+    next -= columns[0]->length();
+    if (sample.empty()) continue;
+    arrow::ArrayVector of_sample;
+    for (const ArrayPtr& column : columns) of_sample.push_back(TRY(take(column, sample)));
+    const KeyBatch numbered = TRY(partitions.insert(of_sample));
+    counts.resize(partitions.size());
+    for (const uint32_t partition : numbered.numbers) ++counts[partition];
   }
-  // So many of them would show if there were `most` of one size.
-  const double shown = most * (1 - std::exp(-static_cast<double>(taken) / most));
-  return static_cast<double>(partitions.size()) <= shown;
+  // A partition in the sample twice or more is large. Those in it once stand for others that are not: the fewer are in it
+  // twice, the more (Chao and Lin's estimate of the number of classes, for a sample without replacement).
+  const double most = most_rows, once = std::ranges::count(counts, 1u), twice = std::ranges::count(counts, 2u);
+  const double unseen = once * once * (step - 1) / std::max(2 * twice * (step - 1) + once, 1.0);
+  double first_rows = std::min((once + unseen) * most, once * step);
+  for (const uint32_t count : counts) {
+    if (count > 1) first_rows += std::min<double>(most, count * step);
+  }
+  return first_rows;
 }
 
 SourcePtr near_first_rows(SourcePtr input, const Window& window) {
@@ -72,21 +134,8 @@ SourcePtr near_first_rows(SourcePtr input, const Window& window) {
   if (window.ranked_by == WindowKind::DenseRank && *window.most_rows > kMostDistinct) return input;
   SchemaPtr schema = input->schema();
   auto step = [window](const BatchPtr& batch, BatchSink sink) -> Status {
-    constexpr int64_t kLeastRows = crossover(1 << 10), kSampleRows = 512;
-    const uint64_t most_partitions = batch->num_rows() / kLeastRowsOfEach / *window.most_rows;
-    if (most_partitions == 0 || batch->num_rows() < kLeastRows) return sink(batch);
-    const std::vector<Expression>& keys = window.partition_by;
-    KeyBatch partitions{Selection(batch->num_rows(), 0), {0}};
-    if (!keys.empty()) {
-      const arrow::ArrayVector values = TRY(evaluate_all(keys, batch));
-      if (!TRY(seem_to_have_few(keys, {&values, 1}, kSampleRows, most_partitions))) return sink(batch);
-      partitions = TRY(RowKeys(types_of(keys)).insert(values));
-    }
-    const size_t count = partitions.first_rows.size();
-    if (count > most_partitions) return sink(batch);
-    const SortKey& order = window.order_by[0];
-    const SortColumn key = TRY(SortColumn::of(TRY(order.value.evaluate(batch)), order.descending, order.nulls_first));
-    return sink(TRY(take(batch, find_first_rows(key, partitions.numbers, count, window))));
+    const std::optional<Selection> wanted = TRY(wanted_rows(batch, window));
+    return sink(wanted ? TRY(take(batch, *wanted)) : batch);
   };
   return transform(std::move(input), std::move(schema), std::move(step));
 }

@@ -8,11 +8,9 @@ namespace corvane {
 // where many rows of a partition come together.
 SourcePtr near_first_rows(SourcePtr input, const Window& window);
 
-// Where fewer rows than these share a wanted place of a partition, finding the first ones doesn't pay.
-inline constexpr uint64_t kLeastRowsOfEach = 4;
-
-// Whether rows with these `values` of `keys` have no more than `most` partitions, by about `sample_rows` of them.
-Result<bool> seem_to_have_few(std::span<const Expression> keys, std::span<const arrow::ArrayVector> values,
-                              int64_t sample_rows, double most);
+// About how many rows with these `values` of `keys` are among the first `most_rows` of their partitions, by some
+// `sample_rows` of them.
+Result<double> estimate_first_rows(std::span<const Expression> keys, std::span<const arrow::ArrayVector> values,
+                                   int64_t sample_rows, uint64_t most_rows);
 
 }  // namespace corvane

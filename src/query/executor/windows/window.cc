@@ -98,7 +98,7 @@ class WindowedRows {
       for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches_));
       if (room.charged() <= most) return Flow::Continue;
       // Where there is no room to find the first rows, there may still be enough for all.
-      const Status found = keep_first_rows(window);
+      const Status found = keep_first_rows(window, static_cast<double>(room.charged()) / room.limit());
       if (!found && found.error().kind != ErrorKind::OutOfMemory) return Failure(found.error());
       expected.shrink(room.charged());
       count_in(count_rows(batches_), context_.budget.charged());
@@ -107,16 +107,16 @@ class WindowedRows {
     });
   }
 
-  Status keep_first_rows(const Window& window) {
+  // Does nothing unless it frees at least as large a share of the room as is left: the query may need no more than that.
+  Status keep_first_rows(const Window& window, double taken_share) {
     TRY(number_rows());
     constexpr int64_t kSampleRows = 1 << 16;
-    const uint64_t most_partitions = rows_ / kLeastRowsOfEach / std::max<uint64_t>(*window.most_rows, 1);
     const std::vector<Expression>& keys = window.partition_by;
-    if (most_partitions == 0) return {};
-    if (!keys.empty() &&
-        !TRY(seem_to_have_few(keys, TRY(evaluate_all(keys, batches_)), kSampleRows, most_partitions))) {
-      return {};
+    double wanted = *window.most_rows;
+    if (!keys.empty()) {
+      wanted = TRY(estimate_first_rows(keys, TRY(evaluate_all(keys, batches_)), kSampleRows, *window.most_rows));
     }
+    if (wanted > taken_share * rows_) return {};
     MemoryReservation of_ranks(context_.budget);
     const RawVector<uint32_t> partitions = TRY(number_partitions(keys, of_ranks));
     const WindowCall rank{.kind = window.ranked_by, .frame_end = FrameEnd::Row, .type = arrow::int64()};
