@@ -147,14 +147,16 @@ Status Catalog::store(Cached<Content>& cached, Content content, Sync sync) {
 }
 
 void Catalog::note_opened() {
-  if (is_open_.exchange(true)) return;
   static ForkSafeMutex& mutex = *new ForkSafeMutex;  // threads may outlive the statics
   static auto& opened = *new std::deque<std::weak_ptr<Catalog>>;
   std::unique_lock lock(mutex);
+  if (is_listed_) return;
   opened.push_back(weak_from_this());
+  is_listed_ = true;
   for (const size_t most = most_open_tables(); opened.size() > most; lock.lock()) {
     const std::shared_ptr<Catalog> first = opened.front().lock();
     opened.pop_front();
+    if (first) first->is_listed_ = false;
     lock.unlock();
     if (first) first->release();
   }
@@ -305,7 +307,7 @@ void Catalog::sweep(bool has_sign) {
 }
 
 void Catalog::release() {
-  is_open_ = swept_ = false;
+  swept_ = false;
   const std::lock_guard lock(mutex_);
   names_ = {};
   schemas_ = {};

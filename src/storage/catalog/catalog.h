@@ -107,7 +107,7 @@ class Catalog : public std::enable_shared_from_this<Catalog> {
   const bool in_memory_;
   const bool temporary_;
   std::atomic<bool> swept_ = false;
-  std::atomic<bool> is_open_ = false;
+  bool is_listed_ = false;  // by `note_opened`, once, however often it is released and opened again
   ForkSafeMutex mutex_;
   Cached<TableCatalog> names_;
   Cached<TableSchemaRegistry> schemas_;

@@ -301,6 +301,23 @@ def test_few_files_of_many_databases_stay_open(tmp_path):
     assert most_of_one_name() <= 128
 
 
+def test_a_database_is_opened_again_and_again_beside_an_object_that_stays(tmp_path):
+    code = """
+        import resource, sys
+        from support import open_database
+        resource.setrlimit(resource.RLIMIT_NOFILE, (1024, 1024))
+        first = open_database(sys.argv[1])
+        first.execute("CREATE TABLE t (n BIGINT)")
+        first.use_table("t")
+        first.store_columnar({"n": list(range(100))})
+        for number in range(100):
+            db = open_database(sys.argv[1])
+            db.execute(f"DELETE FROM t WHERE n = {number}")
+            db.close()
+    """
+    run_python(code, tmp_path)
+
+
 @pytest.mark.usefixtures("usual_limit")
 def test_few_tables_stay_open_and_buffered_rows_are_kept(tmp_path):
     db = open_database(tmp_path)
