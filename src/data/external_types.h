@@ -16,8 +16,8 @@ namespace corvane {
 // What is `wanted` of lists of numbers that become packed 32-bit floats, a binary, and not text.
 const TypePtr& packed_list_type();
 
-// The logical type. For a column of `wanted` type, decimals become text or integers without a detour through floats, and
-// lists of numbers packed floats without one through text.
+// The logical type. For a column of `wanted` type, decimals become text or integers without a detour through floats,
+// and lists of numbers packed floats without one through text.
 TypePtr native_type(const TypePtr& external, const TypePtr& wanted = nullptr);
 
 // Text that is not UTF-8 is an error.

@@ -13,8 +13,8 @@ Result<SortColumn> first_key(const ArrayPtr& values, const Window& window) {
   return SortColumn::of(values, window.order_by[0].descending, window.order_by[0].nulls_first);
 }
 
-// The rows that come first by the beginning of `key`, the first one of the window: `most` for each partition. Those that
-// tie with the last of them come too, unless only their order tells them apart.
+// The rows that come first by the beginning of `key`, the first one of the window: `most` for each partition. Those
+// that tie with the last of them come too, unless only their order tells them apart.
 Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t partition_count, int64_t most,
                           const Window& window) {
   const bool are_distinct = window.ranked_by == WindowKind::DenseRank;
@@ -52,8 +52,8 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
   return rows;
 }
 
-// Whether the beginning of the first key tells rows apart, by some of its `values`: texts may have a long one in common,
-// a further key may have to decide, and of a few different values all may be wanted.
+// Whether the beginning of the first key tells rows apart, by some of its `values`: texts may have a long one in
+// common, a further key may have to decide, and of a few different values all may be wanted.
 Result<bool> tells_apart(const ArrayPtr& values, const Window& window) {
   constexpr uint64_t kSampleRows = 256;
   Selection sample(kSampleRows);
@@ -117,8 +117,8 @@ Result<double> estimate_first_rows(std::span<const Expression> keys, std::span<c
     counts.resize(partitions.size());
     for (const uint32_t partition : numbered.numbers) ++counts[partition];
   }
-  // A partition in the sample twice or more is large. Those in it once stand for others that are not: the fewer are in it
-  // twice, the more (Chao and Lin's estimate of the number of classes, for a sample without replacement).
+  // A partition in the sample twice or more is large. Those in it once stand for others that are not: the fewer are in
+  // it twice, the more (Chao and Lin's estimate of the number of classes, for a sample without replacement).
   const double most = most_rows, once = std::ranges::count(counts, 1u), twice = std::ranges::count(counts, 2u);
   const double unseen = once * once * (step - 1) / std::max(2 * twice * (step - 1) + once, 1.0);
   double first_rows = std::min((once + unseen) * most, once * step);

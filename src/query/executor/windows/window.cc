@@ -107,7 +107,7 @@ class WindowedRows {
     });
   }
 
-  // Does nothing unless it frees at least as large a share of the room as is left: the query may need no more than that.
+  // Does nothing unless it frees at least as large a share of the room as is left: the query may need no more.
   Status keep_first_rows(const Window& window, double taken_share) {
     TRY(number_rows());
     constexpr int64_t kSampleRows = 1 << 16;

@@ -54,8 +54,8 @@ Selection last_entries(RowSpan log, RowChoice rows) {
   return entries;
 }
 
-// An UPDATE of all rows leaves the present cells of `count` rows from `first` on side by side in the log. Returns the first
-// of these entries, or `kNoEntry` where the cells lie otherwise.
+// An UPDATE of all rows leaves the present cells of `count` rows from `first` on side by side in the log. Returns the
+// first of these entries, or `kNoEntry` where the cells lie otherwise.
 uint32_t entry_of_run(RowSpan log, uint32_t first, uint32_t count) {
   if (log.size() < count) return kNoEntry;
   const uint32_t begin = last_entry_of(first, log);
