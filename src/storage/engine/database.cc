@@ -24,11 +24,16 @@ std::vector<DirectoryEntry> entries_of(const Path& directory) {
 void drop_all_tables(const Path& root) {
   const std::shared_ptr<Catalog> catalog = database_state(root)->catalog();
   std::vector<Path> tables;
-  for (const DirectoryEntry& entry : entries_of(root)) {
-    if (Path(entry.name).extension() == kTableExtension) tables.push_back(root / entry.name);
-  }
-  for (const std::string& name : catalog->taken_names().value_or(std::vector<std::string>())) {
-    tables.push_back(concat(root / sanitized_name(name), kTableExtension));
+  {
+    // The views go at the moment in which the tables are listed: those of tables that others make after it stay.
+    const Result<CatalogLock> lock = CatalogLock::acquire(root);
+    for (const DirectoryEntry& entry : entries_of(root)) {
+      if (Path(entry.name).extension() == kTableExtension) tables.push_back(root / entry.name);
+    }
+    for (const std::string& name : catalog->taken_names().value_or(std::vector<std::string>())) {
+      tables.push_back(concat(root / sanitized_name(name), kTableExtension));
+    }
+    (void)remove_file(root / kViewsFile);
   }
   std::ranges::sort(tables);
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
@@ -36,9 +41,7 @@ void drop_all_tables(const Path& root) {
   for (const Path& table : tables) opened.push_back(open_table(table));
   TableLifecycle::drop_all(opened, *catalog);
   remove_finished_decisions(root);
-  // Others may be making views by now, and tables with text indexes.
-  const Result<CatalogLock> lock = CatalogLock::acquire(root);
-  (void)remove_file(root / kViewsFile);
+  const Result<CatalogLock> lock = CatalogLock::acquire(root);  // others may be making tables with text indexes by now
   if (catalog->taken_names().value_or(std::vector<std::string>()).empty()) (void)remove_tree(root / kFtsDirectory);
 }
 

@@ -282,13 +282,15 @@ def test_a_table_is_made_while_another_process_drops_all(quick_path):
     db = open_database(quick_path)
     create = "CREATE TABLE IF NOT EXISTS t (n BIGINT)"
     for step in itertools.count():
-        db.execute("DROP TABLE IF EXISTS t; CREATE TABLE IF NOT EXISTS old (n BIGINT)")
+        db.execute("DROP TABLE IF EXISTS t; DROP VIEW v; CREATE TABLE IF NOT EXISTS old (n BIGINT)")
         other = start_and_stop(lambda: open_database(quick_path, drop_if_exists=True), step)
         if not os.WIFSTOPPED(os.waitpid(other, os.WUNTRACED)[1]):
             break
-        creation = run_beside(db, create)
+        creation = run_beside(db, f"{create}; CREATE VIEW v AS SELECT n FROM t")
         assert next_stop(other) == 0
         creation.join()
+        if "t" in db.list_tables():
+            assert rows(db, "SELECT n FROM v") == [], f"stopped before step {step}"
         db.execute(f"{create}; INSERT INTO t VALUES (1)")  # the other may have dropped it
         assert db.list_tables() == ["t"], f"stopped before step {step}"
     assert step > 5
