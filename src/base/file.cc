@@ -282,7 +282,9 @@ Status AtomicFile::replace_target(Sync sync) { return place(sync, true); }
 Status AtomicFile::create_target(Sync sync) { return place(sync, false); }
 
 Status AtomicFile::place(Sync sync, bool replace) {
-  TRY(sync == Sync::None && !syncs_out_of_order(file_) ? file_.write_out() : file_.sync());
+  if (sync != Sync::Unordered) {
+    TRY(sync == Sync::None && !syncs_out_of_order(file_) ? file_.write_out() : file_.sync());
+  }
   std::optional<OpenDirectory> directory;
   if (sync == Sync::All) directory = TRY(OpenDirectory::open(target_.parent_path()));
   const char* from = file_.path().c_str();

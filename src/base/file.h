@@ -87,13 +87,14 @@ class File {
   Descriptor descriptor_;
 };
 
-// How safe a file is once it has its name. No name replaces another, or takes a free one, before its content is written:
-// many file systems commit names within seconds and content after half a minute, so a power cut would leave an empty file
-// where a whole one was.
+// How safe a file is once it has its name. But for `Unordered`, no name replaces another, or takes a free one, before its
+// content is written: many file systems commit names within seconds and content after half a minute, so a power cut would
+// leave an empty file where a whole one was.
 enum class Sync : uint8_t {
-  None,     // the content is written before the name is, but no disk has to empty its cache
-  Content,  // after a power cut the name has the old content or the new, never a part of it
-  All,      // after a power cut the name has the new content
+  Unordered,  // nothing waits for the disk: only for a file that nobody needs whole after a power cut
+  None,       // the content is written before the name is, but no disk has to empty its cache
+  Content,    // after a power cut the name has the old content or the new, never a part of it
+  All,        // after a power cut the name has the new content
 };
 
 // A file that is written under a temporary name beside its target, and removed unless it is put in place. Until then it

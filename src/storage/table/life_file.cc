@@ -1,5 +1,7 @@
 #include "storage/table/life_file.h"
 
+#include <unistd.h>
+
 #include <random>
 
 namespace corvane {
@@ -49,9 +51,13 @@ Result<std::vector<uint32_t>> places_of_dropped_columns(const Path& table, uint3
 Path life_path(const Path& table) { return concat(table, ".life"); }
 
 uint64_t random_token() {
-  std::random_device device;
-  const uint64_t number = uint64_t{device()} << 32 | device();
-  return number ? number : 1;
+  uint64_t token = 0;
+  // A `std::random_device` asks the processor, which may take 50 µs in a virtual machine.
+  if (getentropy(&token, sizeof token) != 0) {
+    std::random_device device;
+    token = uint64_t{device()} << 32 | device();
+  }
+  return token ? token : 1;
 }
 
 }  // namespace corvane

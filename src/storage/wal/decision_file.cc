@@ -39,7 +39,7 @@ Result<DecisionFile> DecisionFile::prepare(std::span<const Path> tables, uint64_
   Path path = directory / name_of(token);
   AtomicFile file = TRY(AtomicFile::create(path));
   TRY(file.file().write_at(0, as_bytes(list)));
-  return DecisionFile(std::move(file), std::move(path), sync ? Sync::All : Sync::None);
+  return DecisionFile(std::move(file), std::move(path), sync ? Sync::All : Sync::Unordered);
 }
 
 bool DecisionFile::is_placed() const {

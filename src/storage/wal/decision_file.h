@@ -11,7 +11,8 @@ namespace corvane {
 
 class DecisionFile {
  public:
-  // Writes the content under another name. With `sync` the decision will survive a power cut.
+  // Writes the content under another name. With `sync` the decision will survive a power cut. Without, the COMMIT may come
+  // back in part from one: this file may be empty then, and any of the logs too.
   static Result<DecisionFile> prepare(std::span<const Path> tables, uint64_t token, bool sync);
 
   // From here on the transaction is committed. A failure says that it is not, unless `is_placed`.
