@@ -395,6 +395,8 @@ def test_windows(large, table, partition, order):
     ("rank", "places"),
     [
         ("ROW_NUMBER() OVER (ORDER BY i DESC)", "BETWEEN 90 AND 100"),
+        ("ROW_NUMBER() OVER (ORDER BY i)", "<= 1000"),
+        ("ROW_NUMBER() OVER (ORDER BY few)", "<= 1000"),
         ("ROW_NUMBER() OVER (PARTITION BY few ORDER BY kind DESC)", "<= 3"),
         ("RANK() OVER (PARTITION BY few, kind ORDER BY x, note)", "= 1"),
         ("DENSE_RANK() OVER (PARTITION BY kind ORDER BY x DESC NULLS LAST)", "IN (1, 4)"),

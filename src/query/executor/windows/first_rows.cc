@@ -18,34 +18,61 @@ Result<SortColumn> first_key(const ArrayPtr& values, const Window& window) {
 Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t partition_count, int64_t most,
                           const Window& window) {
   const bool are_distinct = window.ranked_by == WindowKind::DenseRank;
-  // A heap for each partition, with the last of its words on top.
-  std::vector<SortWord> first(partition_count * most, SortWord{true, UINT64_MAX});
-  const auto heap_of = [&](size_t partition) { return first.begin() + static_cast<int64_t>(partition) * most; };
+  // The first words of each partition so far, with room for as many again. When it is full, all but the first ones go: that
+  // costs a word no more where many are wanted, as a heap would.
+  const int64_t room = 2 * most;
+  RawVector<SortWord> words(partition_count * room);
+  Selection counts(partition_count);
+  std::vector<SortWord> last(partition_count, SortWord{true, UINT64_MAX});  // no word behind it is wanted
+  const auto words_of = [&](size_t partition) { return words.begin() + static_cast<int64_t>(partition) * room; };
+  const auto keep_first = [&](size_t partition) {
+    const auto begin = words_of(partition);
+    auto end = begin + counts[partition];
+    if (are_distinct) {
+      std::sort(begin, end);
+      end = std::unique(begin, end);
+    }
+    if (end - begin >= most) {
+      std::nth_element(begin, begin + most - 1, end);
+      end = begin + most;
+      last[partition] = end[-1];
+    }
+    counts[partition] = end - begin;
+  };
   Selection rows;
   key.with_words(0, [&](auto word_of) {
-    // In one pass, each row would change its heap where the first ones are at the end, as the newest mostly are.
-    constexpr size_t kPasses = 8;
-    for (size_t pass = 0; pass < kPasses; ++pass) {
-      for (size_t row = pass; row < partitions.size(); row += kPasses) {
+    struct Pass {
+      size_t first, step;
+    };
+    // In one pass, most rows would be among the first so far where the newest are wanted. So each pass looks between the
+    // rows of those before it.
+    for (const auto [first, step] : {Pass{0, 16}, {8, 16}, {4, 8}, {2, 4}, {1, 2}}) {
+      for (size_t row = first; row < partitions.size(); row += step) {
+        const uint32_t partition = partitions[row];
         const SortWord word = word_of(row);
-        const auto begin = heap_of(partitions[row]), end = begin + most;
-        if (!(word < *begin) || (are_distinct && std::find(begin, end, word) != end)) continue;
-        std::pop_heap(begin, end);
-        end[-1] = word;
-        std::push_heap(begin, end);
+        if (!(word < last[partition])) continue;
+        if (most == 1) {  // there is nothing else to keep
+          last[partition] = word;
+          continue;
+        }
+        words_of(partition)[counts[partition]] = word;
+        if (++counts[partition] == room) keep_first(partition);
       }
     }
     Selection ties(partition_count, UINT32_MAX);
-    if (window.ranked_by == WindowKind::RowNumber && window.order_by.size() == 1) {
-      for (size_t partition = 0; partition < partition_count; ++partition) {
-        const auto begin = heap_of(partition);
-        if (!key.goes_on(*begin)) ties[partition] = std::count(begin, begin + most, *begin);
-      }
+    for (size_t partition = 0; partition < partition_count; ++partition) {
+      if (counts[partition] >= most) keep_first(partition);
+      if (window.ranked_by != WindowKind::RowNumber || window.order_by.size() > 1 || key.goes_on(last[partition]))
+        continue;
+      const auto begin = words_of(partition);
+      const auto is_before = [&](SortWord word) { return word < last[partition]; };
+      ties[partition] = most - std::count_if(begin, begin + counts[partition], is_before);
     }
     for (size_t row = 0; row < partitions.size(); ++row) {
-      const SortWord word = word_of(row), last = *heap_of(partitions[row]);
-      if (last < word || (word == last && ties[partitions[row]] == 0)) continue;
-      if (word == last) --ties[partitions[row]];
+      const uint32_t partition = partitions[row];
+      const SortWord word = word_of(row);
+      if (last[partition] < word || (word == last[partition] && ties[partition] == 0)) continue;
+      if (word == last[partition]) --ties[partition];
       rows.push_back(row);
     }
   });
@@ -67,11 +94,12 @@ Result<bool> tells_apart(const ArrayPtr& values, const Window& window) {
 Result<std::optional<Selection>> wanted_rows(const BatchPtr& batch, const Window& window) {
   constexpr uint64_t kLeastRows = crossover(1 << 10);
   const uint64_t rows = batch->num_rows(), most = *window.most_rows;
-  // The more of them there are, and the deeper their heaps, the more rows change one on the way.
-  const uint64_t most_wanted = rows / 4 / std::bit_width(most);
-  if (rows < kLeastRows || most > most_wanted) return std::nullopt;
+  if (rows < kLeastRows || most > rows / 4) return std::nullopt;
   const ArrayPtr values = TRY(window.order_by[0].value.evaluate(batch));
-  if (!TRY(tells_apart(values, window))) return std::nullopt;
+  // All are soon sorted by one number, or by a text with few values.
+  const bool sorts_quickly = window.order_by.size() == 1 && values->type_id() != arrow::Type::STRING;
+  const uint64_t most_wanted = rows / (sorts_quickly && most > 1 ? 8 : 4);
+  if (most > most_wanted || !TRY(tells_apart(values, window))) return std::nullopt;
 
   Selection partitions(rows, 0);
   size_t partition_count = 1;
@@ -89,7 +117,7 @@ Result<std::optional<Selection>> wanted_rows(const BatchPtr& batch, const Window
       std::ranges::copy(TRY(numbered.insert(slices)).numbers, partitions.begin() + first);
     }
     partition_count = numbered.size();
-    if (partition_count > rows / most) return std::nullopt;  // the heaps would be larger than the batch
+    if (partition_count > rows / most) return std::nullopt;  // their words would be larger than the batch
   }
   return find_first_rows(TRY(first_key(values, window)), partitions, partition_count, static_cast<int64_t>(most),
                          window);
