@@ -91,7 +91,7 @@ class File {
 // content is written: many file systems commit names within seconds and content after half a minute, so a power cut would
 // leave an empty file where a whole one was.
 enum class Sync : uint8_t {
-  Unordered,  // nothing waits for the disk: only for a file that nobody needs whole after a power cut
+  Unordered,  // after a power cut the name may lead to an empty file, or to one of zeros; nothing waits for the disk
   None,       // the content is written before the name is, but no disk has to empty its cache
   Content,    // after a power cut the name has the old content or the new, never a part of it
   All,        // after a power cut the name has the new content

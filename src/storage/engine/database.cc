@@ -25,7 +25,7 @@ void drop_all_tables(const Path& root) {
   const std::shared_ptr<Catalog> catalog = database_state(root)->catalog();
   std::vector<Path> tables;
   {
-    // The views go at the moment in which the tables are listed: those of tables that others make after it stay.
+    // The old views go when the old tables are listed, so that those of new tables stay.
     const Result<CatalogLock> lock = CatalogLock::acquire(root);
     for (const DirectoryEntry& entry : entries_of(root)) {
       if (Path(entry.name).extension() == kTableExtension) tables.push_back(root / entry.name);
@@ -41,8 +41,11 @@ void drop_all_tables(const Path& root) {
   for (const Path& table : tables) opened.push_back(open_table(table));
   TableLifecycle::drop_all(opened, *catalog);
   remove_finished_decisions(root);
-  const Result<CatalogLock> lock = CatalogLock::acquire(root);  // others may be making tables with text indexes by now
-  if (catalog->taken_names().value_or(std::vector<std::string>()).empty()) (void)remove_tree(root / kFtsDirectory);
+  // Views and text indexes that others have made meanwhile only stay if a table does.
+  const Result<CatalogLock> lock = CatalogLock::acquire(root);
+  if (!catalog->taken_names().value_or(std::vector<std::string>()).empty()) return;
+  (void)remove_file(root / kViewsFile);
+  (void)remove_tree(root / kFtsDirectory);
 }
 
 constexpr std::string_view kFlushFailed = "Failed to flush: ";

@@ -69,7 +69,8 @@ void remove_finished_decisions(const Path& directory) {
     for (std::string_view rest = as_text((*list)->span_as<uint8_t>()); !rest.empty();) {
       const std::string_view name = rest.substr(0, rest.find('\n'));
       rest.remove_prefix(std::min(name.size() + 1, rest.size()));
-      is_needed |= needs_decision(directory / name, *token);
+      const bool is_path = !name.contains('\0');  // a power cut may have left zeros
+      is_needed |= is_path && needs_decision(directory / name, *token);
     }
     if (!is_needed) (void)remove_file(path);
   });

@@ -11,8 +11,8 @@ namespace corvane {
 
 class DecisionFile {
  public:
-  // Writes the content under another name. With `sync` the decision will survive a power cut. Without, the COMMIT may come
-  // back in part from one: this file may be empty then, and any of the logs too.
+  // Writes the content under another name. With `sync` the decision will survive a power cut. Without, this file and any
+  // of the logs may be empty after one, so that the COMMIT comes back in part.
   static Result<DecisionFile> prepare(std::span<const Path> tables, uint64_t token, bool sync);
 
   // From here on the transaction is committed. A failure says that it is not, unless `is_placed`.
@@ -31,7 +31,7 @@ class DecisionFile {
   Sync sync_;
 };
 
-// Whether the COMMIT with this token was decided. If so, the decision is on stable storage when this returns.
+// Whether the COMMIT with this token was decided. If so, the name that says it is on stable storage when this returns.
 Result<bool> was_decided(const Path& table, uint64_t token);
 
 // Removes the decision files that killed processes have left in `directory`, where no listed log needs them any more.

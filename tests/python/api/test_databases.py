@@ -421,7 +421,11 @@ def test_only_leftovers_are_swept(tmp_path):
     for name, age in ages.items():
         (tmp_path / name).touch()
         os.utime(tmp_path / name, (time.time() - age,) * 2)
+    decision = tmp_path / ".corv_commit.7"
+    decision.write_bytes(bytes(9))  # as after a power cut
     db = open_database(tmp_path)
     db.create_table("t")
     db.store({"n": 1})
     assert sorted(path.name for path in tmp_path.glob("*.tmp")) == list(ages)[3:]
+    db.close()
+    assert not decision.exists()

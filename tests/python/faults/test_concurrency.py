@@ -296,6 +296,23 @@ def test_a_table_is_made_while_another_process_drops_all(quick_path):
     assert step > 5
 
 
+def test_a_view_is_made_over_a_table_that_another_process_drops_with_all(quick_path):
+    db, dropped = open_database(quick_path), 0
+    for step in itertools.count():
+        db.execute("DROP VIEW v; CREATE TABLE IF NOT EXISTS old (n BIGINT)")
+        other = start_and_stop(lambda: open_database(quick_path, drop_if_exists=True), step)
+        if not os.WIFSTOPPED(os.waitpid(other, os.WUNTRACED)[1]):
+            break
+        creation = run_beside(db, "CREATE VIEW v AS SELECT n FROM old")
+        is_dropped = not creation.is_alive() and "old" in db.list_tables()
+        assert next_stop(other) == 0
+        creation.join()
+        if is_dropped:
+            db.execute("CREATE TABLE v (n BIGINT); DROP TABLE v")  # the name is free
+            dropped += 1
+    assert dropped > 3
+
+
 def test_lock_files_that_are_removed_under_a_writer(quick_path):
     """As somebody does who has read that a table is locked. The next writer still waits, and readers miss nothing."""
     db = open_database(quick_path)
