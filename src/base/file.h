@@ -87,9 +87,9 @@ class File {
   Descriptor descriptor_;
 };
 
-// How safe a file is once it has its name. But for `Unordered`, no name replaces another, or takes a free one, before its
-// content is written: many file systems commit names within seconds and content after half a minute, so a power cut would
-// leave an empty file where a whole one was.
+// How safe a file is once it has its name. But for `Unordered`, no name replaces another, or takes a free one, before
+// its content is written: many file systems commit names within seconds and content after half a minute, so a power cut
+// would leave an empty file where a whole one was.
 enum class Sync : uint8_t {
   Unordered,  // after a power cut the name may lead to an empty file, or to one of zeros; nothing waits for the disk
   None,       // the content is written before the name is, but no disk has to empty its cache

@@ -11,8 +11,8 @@ namespace corvane {
 
 class DecisionFile {
  public:
-  // Writes the content under another name. With `sync` the decision will survive a power cut. Without, this file and any
-  // of the logs may be empty after one, so that the COMMIT comes back in part.
+  // Writes the content under another name. With `sync` the decision will survive a power cut. Without, this file and
+  // any of the logs may be empty after one, so that the COMMIT comes back in part.
   static Result<DecisionFile> prepare(std::span<const Path> tables, uint64_t token, bool sync);
 
   // From here on the transaction is committed. A failure says that it is not, unless `is_placed`.

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "base/check.h"
 #include "data/keys/row_keys.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/operators/sort_rows.h"
@@ -17,46 +18,51 @@ Result<SortColumn> first_key(const ArrayPtr& values, const Window& window) {
 // that tie with the last of them come too, unless only their order tells them apart.
 Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t partition_count, int64_t most,
                           const Window& window) {
-  const bool are_distinct = window.ranked_by == WindowKind::DenseRank;
-  // The first words of each partition so far, with room for as many again. When it is full, all but the first ones go: that
-  // costs a word no more where many are wanted, as a heap would.
-  const int64_t room = 2 * most;
-  RawVector<SortWord> words(partition_count * room);
-  Selection counts(partition_count);
-  std::vector<SortWord> last(partition_count, SortWord{true, UINT64_MAX});  // no word behind it is wanted
+  constexpr SortWord kNone = {true, UINT64_MAX};
+  constexpr int64_t kFew = 32;
+  const bool are_distinct = window.ranked_by == WindowKind::DenseRank, are_few = most <= kFew;
+  DCHECK(are_few || !are_distinct);
+  // The first words of each partition so far. A few are kept in order. More have room for as many again, and when that
+  // is full, all but the first ones go.
+  const int64_t room = are_few ? most : 2 * most;
+  Vector<SortWord> words(partition_count * room, kNone);
+  Vector<SortWord> last(partition_count, kNone);  // no word behind it is wanted
+  Selection counts(partition_count);              // how many words there are, unless only a few are wanted
   const auto words_of = [&](size_t partition) { return words.begin() + static_cast<int64_t>(partition) * room; };
   const auto keep_first = [&](size_t partition) {
+    const auto begin = words_of(partition), end = begin + most;
+    std::nth_element(begin, end - 1, begin + counts[partition]);
+    last[partition] = end[-1];
+    counts[partition] = most;
+  };
+  const auto add = [&](size_t partition, SortWord word) {
     const auto begin = words_of(partition);
-    auto end = begin + counts[partition];
-    if (are_distinct) {
-      std::sort(begin, end);
-      end = std::unique(begin, end);
+    if (are_few) {
+      auto place = begin + most - 1;
+      if (are_distinct && std::find(begin, place, word) != place) return;
+      for (; place != begin && word < place[-1]; --place) *place = place[-1];
+      *place = word;
+      last[partition] = begin[most - 1];
+    } else {
+      begin[counts[partition]] = word;
+      if (++counts[partition] == room) keep_first(partition);
     }
-    if (end - begin >= most) {
-      std::nth_element(begin, begin + most - 1, end);
-      end = begin + most;
-      last[partition] = end[-1];
-    }
-    counts[partition] = end - begin;
   };
   Selection rows;
   key.with_words(0, [&](auto word_of) {
+    // In their own order, most rows would be among the first so far where the newest are wanted. So each pass takes the
+    // blocks of rows between those before it. Their length is a prime: thus each pass meets all partitions where these
+    // take turns, as 128 devices do.
+    constexpr size_t kBlockRows = 251;
     struct Pass {
       size_t first, step;
     };
-    // In one pass, most rows would be among the first so far where the newest are wanted. So each pass looks between the
-    // rows of those before it.
     for (const auto [first, step] : {Pass{0, 16}, {8, 16}, {4, 8}, {2, 4}, {1, 2}}) {
-      for (size_t row = first; row < partitions.size(); row += step) {
-        const uint32_t partition = partitions[row];
-        const SortWord word = word_of(row);
-        if (!(word < last[partition])) continue;
-        if (most == 1) {  // there is nothing else to keep
-          last[partition] = word;
-          continue;
+      for (size_t begin = first * kBlockRows; begin < partitions.size(); begin += step * kBlockRows) {
+        for (size_t row = begin, end = std::min(begin + kBlockRows, partitions.size()); row < end; ++row) {
+          const SortWord word = word_of(row);
+          if (word < last[partitions[row]]) add(partitions[row], word);
         }
-        words_of(partition)[counts[partition]] = word;
-        if (++counts[partition] == room) keep_first(partition);
       }
     }
     Selection ties(partition_count, UINT32_MAX);
@@ -65,8 +71,8 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
       if (window.ranked_by != WindowKind::RowNumber || window.order_by.size() > 1 || key.goes_on(last[partition]))
         continue;
       const auto begin = words_of(partition);
-      const auto is_before = [&](SortWord word) { return word < last[partition]; };
-      ties[partition] = most - std::count_if(begin, begin + counts[partition], is_before);
+      ties[partition] =
+          most - std::count_if(begin, begin + most, [&](SortWord word) { return word < last[partition]; });
     }
     for (size_t row = 0; row < partitions.size(); ++row) {
       const uint32_t partition = partitions[row];
@@ -96,9 +102,9 @@ Result<std::optional<Selection>> wanted_rows(const BatchPtr& batch, const Window
   const uint64_t rows = batch->num_rows(), most = *window.most_rows;
   if (rows < kLeastRows || most > rows / 4) return std::nullopt;
   const ArrayPtr values = TRY(window.order_by[0].value.evaluate(batch));
-  // All are soon sorted by one number, or by a text with few values.
+  // By one number, or by a text with few values, all rows are sorted in little time.
   const bool sorts_quickly = window.order_by.size() == 1 && values->type_id() != arrow::Type::STRING;
-  const uint64_t most_wanted = rows / (sorts_quickly && most > 1 ? 8 : 4);
+  const uint64_t most_wanted = rows / (sorts_quickly ? 6 : 4);
   if (most > most_wanted || !TRY(tells_apart(values, window))) return std::nullopt;
 
   Selection partitions(rows, 0);
@@ -117,7 +123,7 @@ Result<std::optional<Selection>> wanted_rows(const BatchPtr& batch, const Window
       std::ranges::copy(TRY(numbered.insert(slices)).numbers, partitions.begin() + first);
     }
     partition_count = numbered.size();
-    if (partition_count > rows / most) return std::nullopt;  // their words would be larger than the batch
+    if (partition_count > rows / most) return std::nullopt;  // there would be more words than rows
   }
   return find_first_rows(TRY(first_key(values, window)), partitions, partition_count, static_cast<int64_t>(most),
                          window);
