@@ -409,6 +409,15 @@ def test_the_first_rows_of_partitions(large, rank, places):
     assert rows(large, query) == expected
 
 
+def test_a_random_order_gives_each_row_one_key():
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"k": [n % 10 for n in range(300_000)], "i": [n // 10 for n in range(300_000)]})
+    first = "SELECT i FROM t WHERE t.k = o.k ORDER BY i + 100000.0 * random() LIMIT 1"
+    # Sorted by a second draw, the first would be about 8,000.
+    assert max(rows(db, f"SELECT ({first}) FROM (SELECT DISTINCT k FROM t) o"))[0] < 2000
+
+
 @pytest.mark.sizes
 @pytest.mark.parametrize(
     ("sources", "megabytes"),

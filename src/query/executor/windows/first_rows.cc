@@ -26,8 +26,8 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
   // is full, all but the first ones go.
   const int64_t room = are_few ? most : 2 * most;
   Vector<SortWord> words(partition_count * room, kNone);
-  Vector<SortWord> last(partition_count, kNone);  // no word behind it is wanted
-  Selection counts(partition_count);              // how many words there are, unless only a few are wanted
+  Vector<SortWord> last(partition_count, kNone);  // only words before it are still added
+  Selection counts(partition_count);              // how many words there are; stays 0 where a few are kept in order
   const auto words_of = [&](size_t partition) { return words.begin() + static_cast<int64_t>(partition) * room; };
   const auto keep_first = [&](size_t partition) {
     const auto begin = words_of(partition), end = begin + most;
@@ -50,9 +50,9 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
   };
   Selection rows;
   key.with_words(0, [&](auto word_of) {
-    // In their own order, most rows would be among the first so far where the newest are wanted. So each pass takes the
-    // blocks of rows between those before it. Their length is a prime: thus each pass meets all partitions where these
-    // take turns, as 128 devices do.
+    // Where the newest rows are wanted, reading them in their order would add nearly every one. So the first pass reads
+    // every 16th block of rows, and each later one the blocks halfway between those already read. A block's length is a
+    // prime, so that each pass meets all partitions where these take turns, as 128 devices do.
     constexpr size_t kBlockRows = 251;
     struct Pass {
       size_t first, step;
@@ -65,7 +65,7 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
         }
       }
     }
-    Selection ties(partition_count, UINT32_MAX);
+    Selection ties(partition_count, UINT32_MAX);  // how many rows whose word is `last` are still wanted
     for (size_t partition = 0; partition < partition_count; ++partition) {
       if (counts[partition] >= most) keep_first(partition);
       if (window.ranked_by != WindowKind::RowNumber || window.order_by.size() > 1 || key.goes_on(last[partition]))
@@ -102,7 +102,7 @@ Result<std::optional<Selection>> wanted_rows(const BatchPtr& batch, const Window
   const uint64_t rows = batch->num_rows(), most = *window.most_rows;
   if (rows < kLeastRows || most > rows / 4) return std::nullopt;
   const ArrayPtr values = TRY(window.order_by[0].value.evaluate(batch));
-  // By one number, or by a text with few values, all rows are sorted in little time.
+  // Sorting all rows by one number, or by a text with few values, takes little time.
   const bool sorts_quickly = window.order_by.size() == 1 && values->type_id() != arrow::Type::STRING;
   const uint64_t most_wanted = rows / (sorts_quickly ? 6 : 4);
   if (most > most_wanted || !TRY(tells_apart(values, window))) return std::nullopt;
@@ -123,7 +123,7 @@ Result<std::optional<Selection>> wanted_rows(const BatchPtr& batch, const Window
       std::ranges::copy(TRY(numbered.insert(slices)).numbers, partitions.begin() + first);
     }
     partition_count = numbered.size();
-    if (partition_count > rows / most) return std::nullopt;  // there would be more words than rows
+    if (partition_count > rows / most) return std::nullopt;  // more words would be kept than there are rows
   }
   return find_first_rows(TRY(first_key(values, window)), partitions, partition_count, static_cast<int64_t>(most),
                          window);

@@ -20,11 +20,10 @@ class WindowedRows {
 
   // Says how many morsels there are.
   Result<size_t> read(BatchSource& input, const Window& window) {
-    // A random key is another one each time that it is computed.
-    if (!window.most_rows || std::ranges::any_of(window.order_by, &Expression::is_random, &SortKey::value)) {
-      batches_ = TRY(collect(input, context_, {}, &reservation_));
-    } else {
+    if (window.most_rows) {
       TRY(read_first_rows(input, window));
+    } else {
+      batches_ = TRY(collect(input, context_, {}, &reservation_));
     }
     TRY(number_rows());
     return batches_.size();
@@ -183,6 +182,8 @@ SourcePtr append_window(SourcePtr input, Window window, QueryContext& context) {
   std::vector<TypePtr> types;
   for (const WindowCall& call : window.calls) types.push_back(call.type);
   const SchemaPtr schema = with_columns(*input->schema(), types);
+  // A random key is another one each time that it is computed.
+  if (std::ranges::any_of(window.order_by, &Expression::is_random, &SortKey::value)) window.most_rows.reset();
   if (window.most_rows) input = near_first_rows(std::move(input), window);
   return deferred(
       schema, [schema, input = std::move(input), window = std::move(window), &context]() mutable -> Result<SourcePtr> {
