@@ -65,11 +65,11 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
         }
       }
     }
+    const bool only_order_decides = window.ranked_by == WindowKind::RowNumber && window.order_by.size() == 1;
     Selection ties(partition_count, UINT32_MAX);  // how many rows whose word is `last` are still wanted
     for (size_t partition = 0; partition < partition_count; ++partition) {
       if (counts[partition] >= most) keep_first(partition);
-      if (window.ranked_by != WindowKind::RowNumber || window.order_by.size() > 1 || key.goes_on(last[partition]))
-        continue;
+      if (!only_order_decides || key.goes_on(last[partition])) continue;
       const auto begin = words_of(partition);
       ties[partition] =
           most - std::count_if(begin, begin + most, [&](SortWord word) { return word < last[partition]; });
